@@ -3,7 +3,7 @@
 #include <stdexcept>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
-#include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/foundation/Algorithm.h"
@@ -18,7 +18,6 @@ Mesh CopyOf(const Mesh& mesh) {
     Data::Surface::MeshExt copy{Mesh(GPolyhedron(mesh.Convert(), /*withOptimStruct=*/false))};
     copy.SelectAllTriangles();
     copy.SelectAllVertices();
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy.Convert());  // files may have triangles turned over
     copy.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
     copy.UpdateFreeEdgeAttrib();
     return copy;

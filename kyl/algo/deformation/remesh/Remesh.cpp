@@ -26,6 +26,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/Curvature.h"
@@ -33,7 +34,6 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
-#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -85,8 +85,7 @@ ExitCode Check(const Remesh::Input& iParam, const Mesh& mesh) {
     if (!(iParam.SharpEdgeAngle > 0.0)) return ExitCode::InvalidSharpEdgeAngle;
     // Flat regions would want the length 0, and be split without end.
     if (iParam.Adaptive && iParam.MaxEdgeLength == 0.0) return ExitCode::InvalidMaxEdgeLength;
-    if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
-    return Data::Surface::HasLinkRunningOneWay(mesh.Convert()) ? ExitCode::BadTopology : ExitCode::Success;
+    return mesh.IsEmpty() ? ExitCode::EmptyMesh : ExitCode::Success;
 }
 
 // The side of an equilateral triangle whose corners lie on a sphere of that curvature, and whose centre lies the
@@ -603,6 +602,7 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     ExitCode code = ExitCode::Success;
     const auto remeshFirst = [&](Mesh& first) {
         Remesh::Input ofFirst = iParam;

@@ -15,6 +15,10 @@
 // crossed or lay on each other before may still do so, in the same places: once they are split, these are more pairs of
 // smaller ones.
 //
+// Triangles that are turned against their neighbours, as in some files, are turned back first. Where they can't all
+// agree, as on a Moebius strip, the surface gets a border across it: both its sides stay together unless free edges are
+// remeshed, too.
+//
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, so where most edges are
 // seams, the mesh gets hardly coarser. Where the surface keeps its shape, so does a texture that bends in a flat face.
 // Colours and values lie on the vertices, and blur where they change from one to the next: new edges half as long as
@@ -59,9 +63,8 @@ struct Remesh {
         MinAboveMaxEdgeLength = 5,
         InvalidTolerance = 6,
         InvalidSharpEdgeAngle = 7,
-        // Triangles are turned against their neighbours, as in some files: GPolyhedron2::CheckInvertPolyTri mends it.
-        // Or triangles would cross or lie on each other in spite of all care, or the edges are too long for most of the
-        // mesh. In these cases nothing is changed. Or an operator failed: then the changes made so far stay.
+        // Triangles would cross or lie on each other in spite of all care, or the edges are too long for most of the
+        // mesh: then all triangles stay. Or an operator failed: then the changes made so far stay.
         BadTopology = 8,
         UnexpectedError = 9,  // also when the user stops it; the mesh is as it was
     };

@@ -9,6 +9,7 @@
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -323,15 +324,6 @@ TEST(Remesh, ColorsInFlatFacesAreNotDistortedWhereTheSurfaceKeepsItsShape) {
     EXPECT_LT(farthest, 5.0);
 }
 
-TEST(Remesh, RefusesTrianglesThatAreTurnedAgainstEachOther) {
-    Mesh mesh = Shapes::Sphere(2);
-    mesh.GetTriangle(9).Invert(0);
-    const auto before = CornersOf(mesh);
-    Remesh::InOut inOut{mesh};
-    EXPECT_EQ(Remesh::Compute({}, inOut), ExitCode::BadTopology);
-    EXPECT_EQ(CornersOf(mesh), before);
-}
-
 TEST(Remesh, AStopLeavesNoRecords) {
     const HandledExceptions handled;
     Mesh mesh = Shapes::Sphere(2);
@@ -418,7 +410,7 @@ TEST(Remesh, ASplinterDoesNotShrinkIntoAPoint) {
 TEST(Remesh, HardMeshes) {
     for (const bool isCoarse : {false, true}) {
         OnHardMeshes([isCoarse](Mesh& mesh, const HardCase& c) {
-            const Mesh before = mesh.Clone();
+            const Mesh before = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert()).Clone();
             Remesh::InOut inOut{mesh};
             const ExitCode code = Remesh::Compute({.RemeshOnFreeEdges = true,
                                                    .IsProjectionNeeded = true,
@@ -430,7 +422,7 @@ TEST(Remesh, HardMeshes) {
                 EXPECT_EQ(CornersOf(mesh), CornersOf(before));
                 return;
             }
-            if (!c.Succeeds(code == ExitCode::Success, {"empty", "turned neighbours"})) return;
+            if (!c.Succeeds(code == ExitCode::Success, {"empty"})) return;
             EXPECT_EQ(mesh.CountPieces(true), before.CountPieces(true));
             EXPECT_LT(FarthestFrom(before, VerticesOf(mesh)), 1e-6);
         });
