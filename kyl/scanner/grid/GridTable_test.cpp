@@ -298,6 +298,28 @@ TEST(GridTable, AMergeLeavesOneLayerThatMeetsAtTheSeam) {
     }
 }
 
+Stripes Turned(Stripes pass, double degrees) {
+    Matrix3x4 turn;
+    turn.InitRot({}, Y, degrees, 1);
+    for (StripeData& stripe : pass) stripe.Transform(turn);
+    return pass;
+}
+
+// The front below the top leans inwards, where it lies behind the top for who looks from above. A seam on it must not
+// hold cells of the top.
+TEST(GridTable, ASeamLeavesTheSurfaceBeforeItAlone) {
+    SimulatedScanner top{.Height = [](double, double) { return 0.0; }},
+        front{.Height = [](double x, double) { return 0.2 * x; }},
+        both{.Height = [](double x, double) { return x < 0.0 ? 1.5 * x : -x; }};
+    GridTable table(0.5);
+    Scan(table, top.Pass({}, Y, 101, X, 81));
+    table.GetGrid(0)->ForEach([](GPoint2DIndex, GridCellHex& cell) { cell.score = {0, 100, 0, 0, 100}; });
+    Scan(table, Turned(front.Pass({-10, 0, 0}, Y, 101, X, 41), -90.0));
+    Scan(table, Turned(both.Pass({-5.6, 0, 0}, Y, 101, X, 79), -45.0));
+    for (const GPointDouble& p : VerticesOf(MeshesOf(table)[0]))  // the outline stays
+        EXPECT_TRUE(p.x > 10.0 || std::abs(p.y - 12.5) > 6.0) << p.x << ' ' << p.y;
+}
+
 TEST(GridTable, BothSidesOfAThinSheetStay) {
     constexpr double Thickness = 0.8;  // less than MaxMergingDist
     SimulatedScanner below{.Height = [](double x, double y) { return -SimulatedScanner::Waves(x, 30.0 - y); }};
@@ -397,20 +419,14 @@ TEST(GridFinalize, SlantedPassesLeaveNoCrack) {
 TEST(GridFinalize, AStepIsWholeHoweverItIsSeenOtherwise) {
     constexpr double Floor = 15.0, Riser = 12.0;
     const double edge = Floor / std::numbers::sqrt2, top = edge + Riser / std::numbers::sqrt2;
-    const auto turned = [](Stripes pass, double degrees) {
-        Matrix3x4 turn;
-        turn.InitRot({}, Y, degrees, 1);
-        for (StripeData& stripe : pass) stripe.Transform(turn);
-        return pass;
-    };
     SimulatedScanner both{.Height = [&](double x, double) {
         return x < edge ? -x : x < top ? x - 2 * edge : 2 * top - 2 * edge - x;
     }};
     SimulatedScanner floors{.Height = [](double x, double) { return x < Floor ? 0.0 : Riser; }};
     SimulatedScanner riser{.Height = [](double, double) { return -Floor; }};
-    const Stripes slanted = turned(both.Pass({}, Y, 101, X, unsigned((top + edge) / both.Spacing)), -45.0);
+    const Stripes slanted = Turned(both.Pass({}, Y, 101, X, unsigned((top + edge) / both.Spacing)), -45.0);
     const Stripes fromAbove = floors.Pass({-0.01, 0, 0}, Y, 101, X, 120);
-    const Stripes fromTheFront = turned(riser.Pass({}, Y, 101, X, 49), -90.0);
+    const Stripes fromTheFront = Turned(riser.Pass({}, Y, 101, X, 49), -90.0);
 
     for (const auto& passes : {std::vector{slanted, fromAbove}, {fromAbove, fromTheFront, slanted}})
         for (const int smoothing : {1, 5}) {

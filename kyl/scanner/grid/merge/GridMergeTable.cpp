@@ -23,7 +23,7 @@ void ShareOut(Party& newer, std::span<Party> older, const GridOptions& options) 
     for (Party& old : older) {
         MirrorStencil(old, newer);
         ClearMixedMarks(old.Stencil, options);
-        if (options.BorderRadius > 0) CoverCracks(old, newer);
+        if (options.BorderRadius > 0) CoverCracks(old, newer, options);
     }
 }
 

@@ -29,7 +29,7 @@ void SpreadBorderMarks(Marks& stencil, const Marks& borderMarks, const GridOptio
 void ClearMixedMarks(Marks& stencil, const GridOptions& options);  // makes a seam where opposite marks meet
 void MirrorStencil(Party& old, const Party& newer);                // the new grid has the last word
 // Where a seam is too narrow for the two lattices to overlap, the old grid keeps a ring more.
-void CoverCracks(Party& old, const Party& newer);
+void CoverCracks(Party& old, const Party& newer, const GridOptions& options);
 void ApplyWhereToInsert(Party& party);
 
 // ---- Heights (MergeCells.cpp)

@@ -211,8 +211,8 @@ void MirrorStencil(Party& old, const Party& newer) {
 }
 
 // A triangle goes with any of its cells. It has to stay where it meets one that the new grid loses: then a corner of
-// one of the two lies in the other.
-void CoverCracks(Party& old, const Party& newer) {
+// one of the two lies in the other. What lies behind along a viewing axis has no say in it.
+void CoverCracks(Party& old, const Party& newer, const GridOptions& options) {
     const auto isLost = [&](GPoint2DIndex c) {
         const WhereToInsert* const mark = newer.Stencil.Find(c);
         return mark && *mark >= Yield;
@@ -220,15 +220,18 @@ void CoverCracks(Party& old, const Party& newer) {
     const auto keep = [&](GPoint2DIndex c) {
         if (WhereToInsert* const mark = old.Stencil.Find(c); mark && *mark >= Yield) *mark = Seam;
     };
+    GPoint2DIndex at;
     GridHex::LatticeTriangle below;
     old.Stencil.ForEach([&](GPoint2DIndex c, WhereToInsert) {
         newer.Grid.ProjectOn(old.Grid.CellPoint(c), below);
-        if (std::ranges::none_of(below, isLost)) return;
+        if (std::ranges::none_of(below, isLost) || !Counterpart(old.Grid, c, newer.Grid, options, at)) return;
         keep(c);
         for (const GPoint2DIndex step : HexNeighbours) keep(c + step);
     });
     newer.Stencil.ForEach([&](GPoint2DIndex c, WhereToInsert mark) {
-        if (mark >= Yield || std::ranges::none_of(HexNeighbours, [&](auto step) { return isLost(c + step); })) return;
+        if (mark >= Yield || std::ranges::none_of(HexNeighbours, [&](auto step) { return isLost(c + step); }) ||
+            !Counterpart(newer.Grid, c, old.Grid, options, at))
+            return;
         old.Grid.ProjectOn(newer.Grid.CellPoint(c), below);
         std::ranges::for_each(below, keep);
     });
