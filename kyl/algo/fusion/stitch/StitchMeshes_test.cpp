@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <map>
 #include <numbers>
@@ -458,6 +459,28 @@ TEST(StitchMeshes, ScansOfACubeJoin) {
     for (const unsigned seed : {7, 8, 12, 19}) {
         SCOPED_TRACE(seed);
         EXPECT_EQ(CubeOfScans(24, 24, seed).CountPieces(true), 1u);
+    }
+}
+
+// Both end a little before the edges of the face, so the gap runs all round it.
+TEST(StitchMeshes, AFaceAndTheRestOfABoxClose) {
+    constexpr int cells = 24;
+    constexpr double side = 20.0, cell = side / cells;
+    const auto isTop = [](const GPointDouble& p) { return p.z > side - 1e-6; };
+    const GPolyhedron box = Shapes::GriddedCube(cells, side);
+    for (const unsigned seed : {1, 2, 3, 4}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        const auto before = [&](double x) {
+            return std::clamp(x, random.Number(0.0, 0.3 * cell), side - random.Number(0.0, 0.3 * cell));
+        };
+        const Mesh top = Shapes::Mapped(
+                       Shapes::Without(box, std::not_fn(isTop)),
+                       [&](const GPointDouble&p) { return GPointDouble(before(p.x), before(p.y), p.z); }),
+                   rest = Shapes::Mapped(Shapes::Without(box, isTop), [&](const GPointDouble&p) {
+                       return GPointDouble(p.x, p.y, isTop(p) ? before(p.z) : p.z);
+                   });
+        ExpectSolid(Stitched(top, rest, Options(8, cell)));
     }
 }
 

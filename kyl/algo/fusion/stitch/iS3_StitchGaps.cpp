@@ -20,6 +20,8 @@
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
@@ -37,7 +39,7 @@ using Reconstruction::MeshHole;
 
 namespace {
 
-constexpr unsigned MostEdges = 50;                   // a longer border is an outline
+constexpr unsigned MostEdges = 50;                   // a longer border is an outline, or a slit
 constexpr unsigned MostEdgesAround = 2 * MostEdges;  // the same where triangles around a gap were taken out
 
 using Corners3D = std::array<GPointDouble, 3>;
@@ -64,6 +66,37 @@ bool Fill(Mesh& mesh, MeshHole& hole) {
            FillHole::ExitCode::Success;
 }
 
+// Whether most edges face another one of the ring, so near. Scans that end beside the sharp edges of a part leave such
+// a gap round a whole face.
+bool IsSlit(const MeshHole& hole, double width) {
+    struct Edge {
+        GPointDouble From, To;
+        GVector3 Outwards;
+    };
+    std::vector<Edge> edges;
+    std::vector<std::uint32_t> indices;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        const GPointDouble &a = cell.BorderVertex->Position, &b = cell.Next->BorderVertex->Position;
+        GVector3 inwards;  // to the third corner
+        for (const int k : {0, 1, 2})
+            inwards += (cell.BorderTriangle->Corner(k) - a) + (cell.BorderTriangle->Corner(k) - b);
+        indices.push_back(std::uint32_t(edges.size()));
+        edges.push_back({a, b, Cross(b - a, Cross(b - a, inwards)).Normalized()});
+    });
+    const Data::Surface::Details::BoxTree tree(indices, [&](std::uint32_t i) {
+        return GBBox(edges[i].From, edges[i].From) + GBBox(edges[i].To, edges[i].To);
+    });
+    const auto facesAnother = [&](const Edge& edge) {
+        const GPointDouble middle = edge.From + 0.5 * (edge.To - edge.From);
+        return tree.MeetsAny(Data::Surface::Details::Widened(GBBox(middle, middle), width), [&](std::uint32_t k) {
+            const auto& [a, b, outwards] = edges[k];
+            const GVector3 across = a + Data::Surface::ShareAt(a, b, middle) * (b - a) - middle;
+            return across.Length() <= width && Dot(across, edge.Outwards - outwards) > across.Length();
+        });
+    };
+    return 2 * std::ranges::count_if(edges, facesAnother) > std::ptrdiff_t(edges.size());
+}
+
 // The triangles of a small sheet, such as a crumb at the seam, if the hole is its outline: a patch would be its back.
 std::vector<Triangle*> SheetWithin(const MeshHole& hole) {
     constexpr double MostBent = 1.5;  // times the area that it encloses; half a ball has twice that
@@ -82,6 +115,10 @@ std::vector<Triangle*> SheetWithin(const MeshHole& hole) {
         areaLeft -= t.GetArea();
     });
     return areaLeft >= 0.0 ? sheet : std::vector<Triangle*>();
+}
+
+bool IsOutline(const MeshHole& hole, unsigned mostEdges, double slitWidth) {
+    return (hole.Size() > mostEdges && !IsSlit(hole, slitWidth)) || !SheetWithin(hole).empty();
 }
 
 std::vector<std::uint32_t> CountTrianglesOfVertices(const GPolyhedron& mesh) {
@@ -233,7 +270,7 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     std::erase_if(holes, [&](const MeshHole& hole) {
         bool isAtCut = false;
         hole.ForEachCell([&](const auto& cell) { isAtCut |= atCut.contains(cell.BorderVertex); });
-        return !isAtCut || hole.Size() > MostEdges || !SheetWithin(hole).empty();
+        return !isAtCut || IsOutline(hole, MostEdges, LossReach * m_Reach.MaxDistance);
     });
     if (holes.empty()) return {};
 
@@ -392,7 +429,7 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
             for (MeshHole& notch : notches) Fill(handle, notch);
             if (!notches.empty()) continue;
         }
-        if (hole.Size() > MostEdgesAround || !SheetWithin(hole).empty()) continue;
+        if (IsOutline(hole, MostEdgesAround, LossReach * m_Reach.MaxDistance)) continue;
         // What is in the way of a patch is found by closing the hole all the same.
         if (!Fill(handle, hole) &&
             FillHole::Compute({.MayFold = true}, {&handle, &hole}) != FillHole::ExitCode::Success)
