@@ -13,7 +13,8 @@ namespace kyl::Algo::Extraction {
 double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPointDouble>& seeds, GCloud& selection,
                                General::ThermProgress* progress) {
     constexpr std::size_t Most = 100;  // points: the radius shrinks until there are no more
-    const std::size_t fewest = std::min<std::size_t>(10, cloud.GetPointCount());
+    // 10 for one seed, and 2 for each further one: where it has its own point only, the next ones may be out of reach.
+    const std::size_t fewest = std::min<std::size_t>(8 + 2 * seeds.size(), cloud.GetPointCount());
     const double size = std::clamp(cloud.ComputeMaxDimension(), 0.0, double(std::numeric_limits<float>::max()));
 
     double radius = size / 100.0;
@@ -32,8 +33,8 @@ double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPoint
     while (count > Most) {
         if (radius < Math::Utility::s_AbsoluteAccuracy) {
             radius = beforeLastLoss;
-            select();
-            return radius;
+            count = select();
+            break;
         }
         radius /= 2.0;
         const std::size_t before = std::exchange(count, select());
