@@ -44,7 +44,7 @@ constexpr int FewestPointsOnCurve = 4;          // two inner ones make the narro
 constexpr double MostPoints = 1e7;              // along or across the band: only keeps absurd input within an int
 constexpr unsigned SmoothingsOfRaggedRim = 10;  // they halve waves of twelve steps, and end shorter ones
 constexpr double AtVertex = 0.001;              // of an edge's length
-constexpr double SmoothCosine = 0.9848;         // 10 degrees
+constexpr double SmoothCosine = 0.9848;         // 10 degrees, see NormalAt
 constexpr double ProbeAccuracies = 10000.0;     // how far beside a contour its inside is looked for
 constexpr std::size_t MostProbes = 256;         // each walks the whole contour
 

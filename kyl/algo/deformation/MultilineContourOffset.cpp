@@ -116,7 +116,8 @@ private:
             loops, [&](const Multiline& line) { return ClearShare(line, bands, searching) > 0.5; });
         if (loop != loops.end() && KeepsDistance(*loop, stages.Next())) return *loop;
 
-        // The walk was misled by parts of the contour that come back from afar.
+        // The walk was misled by parts of the contour that come back from afar. But the outline of all parts has failed
+        // where it has lost half of the area.
         const Multiline fromAll = BuildFromAllParts(stages.Next());
         return loop == loops.end() || AreaOf(fromAll) > 0.5 * AreaOf(*loop) ? fromAll : *loop;
     }

@@ -30,7 +30,7 @@ public:
             for (const Triangle* const t : piece.Triangles) m_SizeAt[t->TableIndex] = piece.Box.GetDiagonalLength();
     }
     bool Contain(const Reconstruction::MeshHole& hole) const {
-        constexpr double OfPiece = 0.5;
+        constexpr double OfPiece = 0.5;  // the diagonals of their boxes
         const double size = hole.GetBoundingBox().GetDiagonalLength();
         bool isOutline = false;
         hole.ForEachCell(

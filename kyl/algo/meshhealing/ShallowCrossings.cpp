@@ -351,7 +351,7 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
 
 bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, const MoveRules& rules) {
     constexpr double MostMoved = 0.3;            // of the mean edge: enough for all but the thinnest
-    constexpr int MostRounds = 12;               // each leaves fewer crossings; no reason known for just 12
+    constexpr int MostRounds = 12;               // each leaves fewer crossings, and may take a second
     constexpr std::size_t MostCrossings = 1000;  // each takes some milliseconds on one core
     constexpr std::size_t Many = 300;            // so that only the parallel part of the work is done
     constexpr double WorthAnother = 0.97;        // of the crossings before a round

@@ -41,7 +41,7 @@ using Reconstruction::CreateMesh;
 
 namespace {
 
-constexpr int MostPasses = 11;       // removing some may flatten others; no reason known for just 11
+constexpr int MostPasses = 11;       // removing some may flatten others; mostly it ends before
 constexpr double FlatCosine = 0.98;  // 11.5 degrees
 
 using Triangles = std::vector<const Triangle*>;

@@ -225,7 +225,9 @@ std::array<Multiline, 2> SidesOf(const RegionRun& run) {
 std::unique_ptr<GPolyhedron> ComputeRegionJoint(const Border& border, const Mesh& mesh,
                                                 const std::array<Multiline, 2>& sides) {
     using Tangency = KylJoinContour::Tangency;
-    constexpr double ShapeFactor = double(0.732f);  // how far the tangents of a joint's curve reach; no reason known
+    // The middle control point of a joint's curve then lies between the two beside it. With 1, the curve would be
+    // round, and bulge more.
+    constexpr double ShapeFactor = double(0.732f);
     const Multiline &contour = sides[0], &line = sides[1];
     if (line.GetPointCount() < 2 || contour.IsClosed() != line.IsClosed()) return nullptr;
 

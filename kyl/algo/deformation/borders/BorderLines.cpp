@@ -72,7 +72,8 @@ Multiline JunctionBetween(const Multiline& from, const Multiline& to, int pointC
 
 bool IsBadJunction(const Multiline& a, const Multiline& b, bool aStart, bool bStart) {
     const unsigned i = aStart ? 0 : a.GetPointCount() - 1, j = bStart ? 0 : b.GetPointCount() - 1;
-    // All three in the direction of a. A smooth continuation has a sum near 2, and a cosine near 1.
+    // All three in the direction of a. A smooth continuation has a sum near 2, and a cosine near 1; a hairpin 0 and -1,
+    // and a line that begins before the other one ends -2 and 1.
     GVector3 gap = (b[j] - a[i]) * (aStart ? -1.0 : 1.0);
     if (gap.Normalize() <= s_AbsoluteAccuracy) gap = {};  // rounding has no direction
     const GVector3 alongA = TangentAt(a, i), alongB = TangentAt(b, j) * (aStart == bStart ? -1.0 : 1.0);
@@ -192,7 +193,8 @@ void KylSetBordersInternal::ChainOpenBorders() {
             else
                 link(std::exchange(last, best), best);
         }
-        // Around a single line, all iso-lines farther from it than half the gap are closed.
+        // Around a single line, all iso-lines farther from it than half the gap are closed: three of the bands that are
+        // usually tried.
         if (first == last) {
             const Multiline closed = CloseLoop(first->m_SmoothLine, 1.25 * m_ReconstructionDist);
             if (!closed.IsEmpty()) first->m_SmoothLine = closed;

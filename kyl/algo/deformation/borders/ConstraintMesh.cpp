@@ -274,6 +274,7 @@ void VoteMeshPart(iS3_MeshPartSel& part, const LineSet& borderLines, const KylSe
                         VotesForBand(p, (high - low).Length(), candidates, part);
         if (!isInside && hit.From && hit.Distance > hit.From->Owner->m_Band &&
             std::ranges::find(holes, hit.From->Owner) != holes.end())
+            // The top of half a ball on the line is 1.41 radii away from it.
             isInside = hit.Distance <= 1.5 * hit.From->Owner->m_Radius && IsEnclosed(p, hit);
         ++(isInside ? part.m_InsideLength : part.m_OutsideLength);
     }

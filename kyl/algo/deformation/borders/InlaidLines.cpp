@@ -113,7 +113,7 @@ std::vector<InlaidLine> SumUp(const std::vector<InlaidSide>& sides) {
 
 // Whether a line lies in the plane of another one, and the surface passes through that plane there.
 bool IsSectionOfSamePlane(const InlaidLine& line, const InlaidLine& first, double tolerance) {
-    constexpr double SameNormal = 0.999, Steepness = 0.25;  // a cosine, and a sine
+    constexpr double SameNormal = 0.999, Steepness = 0.25;  // a cosine, and a sine: a flat face may hold the line
     const GVector3& normal = first.Owner->m_Normal;
     const double length = line.Owner->m_SmoothLine.GetLength();
     const double left = Dot(line.Left.Inwards, normal) / length, right = Dot(line.Right.Inwards, normal) / length;

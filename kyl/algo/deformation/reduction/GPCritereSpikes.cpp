@@ -28,7 +28,7 @@ using Type = GPCritere::SpikeType;
 
 namespace {
 
-constexpr double SharpAngle = 1.4;       // between normals: such an edge is flipped
+constexpr double SharpAngle = 1.4;       // radians between normals: such an edge is flipped
 constexpr double RoughRatio = 0.15;      // see GPCritereData::DihedralRatio
 constexpr int FlipDepth = 4;             // vertices at which flips follow from one another
 constexpr std::size_t SmallestFan = 3;   // which no flip can make smaller

@@ -64,7 +64,8 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshC
         for (std::size_t k = 0; k < 3; ++k) triangles[t][k] = mesh.Triangles[t]->Vertex[k]->TableIndex;
     });
 
-    // What is thinner may become a wedge, as nobody sees. A caller who gives an error has chosen what may go.
+    // Of the size. What is thinner may become a wedge, as nobody sees. A caller who gives an error has chosen what may
+    // go.
     constexpr double MostSuddenError = 0.007;
     const auto sudden = iParam.MaxError ? std::nullopt : std::optional(MostSuddenError);
 

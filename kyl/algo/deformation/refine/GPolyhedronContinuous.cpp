@@ -146,7 +146,8 @@ public:
     // Whether the border lies in a plane, and so does the mesh along part of it, but bends off elsewhere: the hole is
     // in a flat face, and reaches a sharp edge of it.
     bool IsInFlatFace(double diagonal) const {
-        constexpr double LeastShare = 0.2, Level = 0.999, Bent = 0.9;  // of the border; cosines
+        // Of the border: a few triangles may be level by chance. The others are cosines.
+        constexpr double LeastShare = 0.2, Level = 0.999, Bent = 0.9;
         GVector3 normal;
         for (const Triangle* const t : Copy.Triangles) normal += t->GetNormal(0);
         normal = normal.Normalized();

@@ -85,7 +85,7 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
                                       Thermometer* progress) {
     mesh.SetAttribFreeEdge();
     Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
-    constexpr double LargestGap = 0.25;
+    constexpr double LargestGap = 0.25;  // of the area: what is larger wasn't scanned, and stays
     const ScanRules rules = settings.MoveNonCoveredVertices ? ScanRules{.Reach = NoLimit, .LargestGap = 1.0}
                                                             : ScanRules{settings.JudgingReach, LargestGap};
     return FindFitting({.Cloud = &cloud,
@@ -133,9 +133,9 @@ std::optional<Slivers> FindUnfitSlivers(Mesh& mesh, const GCloud& cloud, const S
 bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings) {
     if (settings.MoveNonCoveredVertices || settings.WorkOnSelection || !AreAllSelected(mesh)) return false;
     constexpr int MostHalvings = 12, Steps = 6;
-    constexpr double Small = 4.0;      // reaches
-    constexpr double Sidewards = 2.0;  // a point may lie so much farther off than the surface does
-    constexpr double NearlyAll = 0.95;
+    constexpr double Small = 4.0;       // reaches
+    constexpr double Sidewards = 2.0;   // a point may lie so much farther off than the surface does
+    constexpr double NearlyAll = 0.95;  // of the points: the others may be strays
     std::vector<double> distances;
     {
         Data::Primitive::TriangleSearchOctree octree(mesh.Convert(), nullptr);

@@ -267,7 +267,7 @@ std::vector<Evidence> GatherEvidence(const Projection& in, double nearness, cons
 
 // Whether many points lie amid triangles none of whose corners was scanned: then all of these have to follow.
 bool IsTooCoarse(const MeshCore& mesh, const std::vector<int>& points, const std::vector<bool>& isScanned) {
-    constexpr double Many = 0.1;
+    constexpr double Many = 0.1;  // of the points
     double all = 0.0, amid = 0.0;
     for (const Triangle* const t : mesh.Triangles) {
         all += points[t->TableIndex];

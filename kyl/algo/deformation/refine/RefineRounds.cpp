@@ -275,7 +275,7 @@ private:
     bool Untangle() {
         constexpr int MostTries = 4;  // each in a wider place
         constexpr int Sweeps = 10;
-        constexpr double HardlyAny = 0.02;
+        constexpr double HardlyAny = 0.02;  // of the triangles
         const GPolyhedron& mesh = m_Mesh.Convert();
         StopGauge onlyForStop(m_In.ProgressBar);
         std::size_t before = mesh.Triangles.size();

@@ -51,7 +51,7 @@ using Data::ExtraData::VertexSizingForAdaptiveRemeshing;
 using ExitCode = Remesh::ExitCode;
 using MeshHealing::Details::KnownHarm;
 
-constexpr std::uint8_t RelaxationsPerIteration = 5;  // no reason known
+constexpr std::uint8_t RelaxationsPerIteration = 5;  // with more, triangles get hardly more even
 
 // A record on every vertex, for as long as this lives.
 template <class Record>
@@ -143,7 +143,7 @@ double WidthOf(const Triangle& t) {
     return longest > 0.0 ? t.GetNormal(0).Length() / longest : 0.0;
 }
 
-constexpr double Narrow = 0.1;
+constexpr double Narrow = 0.1;  // the width, over the length that is wanted
 
 // Whether a triangle is far narrower than edges are to be long.
 bool IsNeedle(const Triangle& t, double length) { return WidthOf(t) < Narrow * length; }
@@ -326,7 +326,7 @@ void LinkSharpEdges(Mesh& mesh, const Remesh::Input& iParam, double length, cons
 
 // Whether many edges are still far longer than wanted, after all of them have been halved.
 bool IsCoarse(const Mesh& mesh, const EdgeLengthInput& splits) {
-    constexpr double FarLonger = 2.0, Many = 0.1;
+    constexpr double FarLonger = 2.0, Many = 0.1;  // than wanted; of the edges
     std::size_t count = 0, longCount = 0;
     for (const Triangle* const t : mesh.GetTriangles()) {
         if (splits.UseSelection && !t->IsSelected()) continue;
@@ -352,7 +352,7 @@ EdgeLengthInput LimitedTo(double limit, const Remesh::Input& iParam, Thermometer
 
 // Whether nearly all triangles are too long and too narrow for the lengths that their corners want.
 bool IsOfNeedles(const Mesh& mesh, const Remesh::Input& iParam) {
-    constexpr double NearlyAll = 0.8;
+    constexpr double NearlyAll = 0.8;  // of the triangles
     const EdgeLengthInput adaptive = LimitedTo(0.0, iParam, nullptr);
     std::size_t count = 0, needleCount = 0;
     for (const Triangle* const t : mesh.GetTriangles()) {
@@ -585,7 +585,7 @@ std::optional<double> FindReach(const Remesh::Input& iParam) {
 
 // Whether a mesh that was to get far coarser has kept most of its triangles.
 bool HasGivenUp(const Remesh::Input& iParam, const Mesh& original, const Mesh& mesh) {
-    constexpr double FarShorter = 0.5, Most = 0.5;
+    constexpr double FarShorter = 0.5, Most = 0.5;  // than wanted; of the triangles
     return !iParam.Adaptive && !iParam.UseSelection && mesh.GetTriangleCount() > Most * original.GetTriangleCount() &&
            mesh.ComputeAverageEdgeLength(true) < FarShorter * WantedLength(iParam, original);
 }

@@ -173,7 +173,7 @@ void Extractor::InitializeWorkingCloud(const GCloud& cloud, bool workInMeanDista
     if (m_PointCount > 0) EstimateNormals(*m_WorkingCloud, m_ScaledCopy ? estimating : nullptr);
     ThrowIfStopped(progress);
     if (!Data::Cloud::KnowsScanner(*m_WorkingCloud)) OrientNormals(*m_WorkingCloud, m_KDTree);
-    m_HoleThreshold = 10.0 * m_MeanDistance;
+    m_HoleThreshold = 10.0 * m_MeanDistance;  // narrower gaps may lie between scattered points
     ThinOutFor(LeastRadius * m_MeanDistance);
 
     InitializeNormals(stages.Next());
@@ -284,7 +284,7 @@ std::uint64_t Extractor::GetNumberNeighbors(const GPointDouble& point, double ra
 
 Index Extractor::GetNearestPointIndex(const GPointDouble& point, const DrawCallback* draw) const {
     const KNNResult nearest = FindNearest(point);
-    const double reach = std::max(0.3 * m_MeanDistance, s_AbsoluteAccuracy);
+    const double reach = std::max(0.3 * m_MeanDistance, s_AbsoluteAccuracy);  // a place farther off is no point
     if (nearest.SquareDistance < reach * reach) return nearest.Index;
     if (draw) (*draw)(GetPointFromWorkingScale(point), 0xFF0000, 15.0, "bad point");
     return NoPoint();

@@ -182,7 +182,7 @@ private:
 
     // After a correction the march strides on until it has left the double layer.
     void FollowDoubleLayer(bool isCorrected) {
-        if (m_Around.ReverseNeighbors.size() <= 10) return m_DoubleLayer.End();
+        if (m_Around.ReverseNeighbors.size() <= 10) return m_DoubleLayer.End();  // so few may be noise
         Trace(" D ");
         m_DoubleLayer.Add(m_Current);
         if (!isCorrected) return;
@@ -510,7 +510,7 @@ Extractor::Border Extractor::FollowBorder(const GPointDouble* seed, bool correct
         if (border->GetPointCount() <= 3) continue;
 
         const double gap = (border->GetLastPoint() - border->GetFirstPoint()).Length();
-        if (march.HasComeRound() || gap <= 8.0 * m_MeanDistance) border->Close();
+        if (march.HasComeRound() || gap <= 8.0 * m_MeanDistance) border->Close();  // it has just missed its start
         border->Transform(m_FromWorkingScale);
         (borders ? *borders : m_Borders).push_back(border);
         if (length > longestLength) longest = border, longestLength = length;

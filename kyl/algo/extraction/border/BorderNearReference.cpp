@@ -66,7 +66,7 @@ Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, co
                                                  .Corrected = &corrected,
                                                  .Failed = &failed,
                                                  .MaximumLength = 2.0 * length});
-        if (!border || !(border->GetLength() > length / 8.0)) continue;
+        if (!border || !(border->GetLength() > length / 8.0)) continue;  // that of a gap beside the one that is meant
         if (flagged) flagged->merge(corrected), flagged->merge(failed);
         return border;
     }

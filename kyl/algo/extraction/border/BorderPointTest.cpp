@@ -103,7 +103,7 @@ bool Extractor::IsSectorVoid(bool permute, bool filter, const Axis& axis, double
     const double probeRadius = std::max(std::isinf(spacing) ? 2.0 * holeRadius : 4.0 * spacing, holeRadius);
     const double filled = double(GetNumberNeighbors(middle, probeRadius)) / double(neighborCount);
     if (ratio) *ratio = filled;
-    if (filled < 0.5) return true;
+    if (filled < 0.5) return true;  // fewer than half as many points as around the tested one
 
     Neighborhood probe;
     const RadiusResultSet found = SearchEvenly(middle, probeRadius, probe.PointsPerNeighbor);

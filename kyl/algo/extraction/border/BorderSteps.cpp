@@ -230,7 +230,8 @@ Index Extractor::RemoveBadPoints(Index current, Multiline* line, Path& path, con
 
 void Extractor::CorrectBorderLine(const Border& border, Controller) const {
     Multiline repaired;
-    if (MultilineToolbox::RepairAutoIntersectionsRelative(*border, repaired, 0.25) != 0) *border = repaired;
+    if (MultilineToolbox::RepairAutoIntersectionsRelative(*border, repaired, /*tolerance=*/0.25) != 0)
+        *border = repaired;
 }
 
 }  // namespace kyl::Algo::Extraction::Details

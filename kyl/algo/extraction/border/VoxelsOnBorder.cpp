@@ -24,7 +24,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 namespace {
 
 constexpr int NeighborsInside = 8;              // as in a plane
-constexpr double GreatestAngle = 5.5 * Degree;  // between a voxel's normal and its neighbours'; no reason known
+constexpr double GreatestAngle = 5.5 * Degree;  // between normals; where they turn more, a voxel may hold a border
 
 struct VoxelStatistics {
     CovarianceAccumulator Sums;  // over its points, from the first one

@@ -22,7 +22,8 @@ unsigned FlagOf(Mode mode, unsigned keep, unsigned from) {
 }
 
 void TakeSeedPatch(const Triangle& seed, RegionGrower& grower) {
-    constexpr std::size_t MostTriangles = 22;      // of the patch that a first fit takes; no reason known
+    // Of the patch that a first fit takes. Without a limit, it would reach into the flat faces beside a rounded edge.
+    constexpr std::size_t MostTriangles = 22;
     constexpr double LeastCosineToSeed = 0.7;      // 45 degrees around the axis are enough
     constexpr double LeastCosineAcrossEdge = 0.9;  // beyond 26 degrees it is a sharp edge
     const GVector3 seedNormal = seed.GetNormal(1);

@@ -27,7 +27,7 @@ using Data::ExtraData::CloudNormalExtraData;
 using Data::ExtraData::CloudScanDirExtraData;
 using std::numbers::pi;
 
-constexpr std::uint32_t SeedSections = 10;  // around the tunnel; no reason known
+constexpr std::uint32_t SeedSections = 10;  // around the tunnel; then their number is doubled until it suffices
 // A hundred to each degree, which holds one average point of the wall. It bounds the work for steps that are far too
 // small.
 constexpr double MostSections = 36'000.0;

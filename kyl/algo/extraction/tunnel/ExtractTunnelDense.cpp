@@ -40,7 +40,7 @@ constexpr double PlaneTolerance = 0.3;           // in radii
 
 constexpr double HarmlessAngle = std::numbers::pi / 18.0;  // between normals: the noise of a smooth wall
 constexpr double GreatestAngle = std::numbers::pi / 4.0;   // from a distance of one thickness on
-constexpr float LeastConfidence = 0.05f;                   // below, a point isn't reached; no reason known
+constexpr float LeastConfidence = 0.05f;                   // below, the normals differ too much on the way to a point
 constexpr float LeastAgreementOfSeeds = 0.5f;              // 0 to 1
 constexpr std::size_t MostSuccessors = 10;                 // of a seed: the best ones
 constexpr unsigned MostPasses = 1000;                      // ends a growth that goes in circles

@@ -145,7 +145,7 @@ void snap_and_remove_edges(LatticeGraph& graph, float scale, int positionalSymme
         dots += '.';
         const std::uint32_t changesBefore = snapped + removed;
         for (int snapping = 0; snapping < MaxPasses; ++snapping) {
-            const std::uint32_t count = SnapThinTriangles(graph, 0.3f * scale);
+            const std::uint32_t count = SnapThinTriangles(graph, 0.3f * scale);  // half a square is 0.7 high
             if (count == 0) break;
             snapped += count;
         }

@@ -339,7 +339,7 @@ std::uint32_t NetworkGraphExtentAlgorithm::VertexBehind(std::uint32_t w, const V
 
 // By continuing the lines through its fixed neighbours. False if there is none.
 bool NetworkGraphExtentAlgorithm::AssignVertexPosition(std::uint32_t v) {
-    constexpr float Shortening = 0.9f;  // of the lines that go on; no reason known
+    constexpr float Shortening = 0.9f;  // of the lines that go on: each new row of cells is narrower than the last
     constexpr float Bending = 1.5f;     // 1 would continue in the tangent plane, 2 along the circle
     Vector3f positionSum, normalSum;
     int count = 0;

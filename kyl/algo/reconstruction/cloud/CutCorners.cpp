@@ -47,8 +47,8 @@ private:
         return (edge.Of->Corner(NextCorner(edge.Edge)) - edge.Of->Corner(edge.Edge)).SquareLength();
     }
 
-    // The longest edges of most vertices tell how wide triangles must be here: between the lines of a scanner, those
-    // across them. The others belong to vertices around the opening.
+    // The longest edges of vertices tell how wide triangles must be here: between the lines of a scanner, those across
+    // them. All but a tenth may belong to vertices around the opening.
     bool IsTooLong(const FreeEdge& edge) {
         m_Around.clear();
         const auto visitRing = [](const MeshVertex* v, const auto& visit) {

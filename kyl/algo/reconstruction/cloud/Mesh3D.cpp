@@ -63,10 +63,12 @@ void Details::FaceOutwards(GPolyhedron& mesh) {
             constexpr double leastTold = 0.2;
             if (!(Area > 0.0)) return false;
             if (std::abs(Told) > leastTold * Area) return Told < 0.0;
-            // From the centroid. That of a ball is 0.094 of the measure, that of a bowl 0.1.
+            // From the centroid. That of a ball is 0.094 of the measure, that of a bowl 0.1. Land has less than a third
+            // of that, and is on the whole no steeper than 75 degrees: else it has no upper side.
             const double volume = VolumeFromStart - Dot(Moment / Area, AreaVector) / 3.0;
             const bool isOpenLand =
                 std::abs(AreaVector.z) > 0.25 * Area && std::abs(volume) < 0.03 * std::pow(Area, 1.5);
+            // A pit that is nearly twice as deep as wide counts as a vessel.
             const bool isStreet = std::abs(Level) > 0.12 * Area && std::abs(Level) > 0.6 * Seen;
             return (isOpenLand || isStreet ? AreaVector.z : volume) < 0.0;
         }

@@ -192,8 +192,10 @@ void UniteByVotes(SideSets& sets, const Hints& hints, Thermometer* progress) {
         const double weight = double(sureness) / ClassCount;
         votes.push_back({hint.A / 2, hint.B / 2, (hint.A ^ hint.B) & 1 ? -weight : weight});
     }
-    constexpr double shrinkage = 0.7;  // of the least weight that counts, from round to round; no reason known
-    double least = 0.99;               // the surest class has 1
+    // Of the least weight that counts, once no hints have it: nearer to 1, the surer ones of those that are left go
+    // first, in more rounds.
+    constexpr double shrinkage = 0.7;
+    double least = 0.99;                                  // the surest class has 1
     std::vector<const Vote*> strongest(sets.GetCount());  // by root
     while (!votes.empty()) {
         Thermometer round(0.4, ThermoShare::OfRest, progress);  // each leaves fewer votes

@@ -47,7 +47,8 @@ struct Kind {
 };
 // Above five, a single surface hardly ever looks like a wall. But two scans that are off by several times their noise
 // do, and they had better stay one surface. So there must be very clear places, too.
-constexpr Kind Meshed{.Neighbors = 28, .Thickest = 0.35, .Clear = 5.0};  // no reason known for the thickest
+// With thicker walls, boxes of a few gridded points would be torn.
+constexpr Kind Meshed{.Neighbors = 28, .Thickest = 0.35, .Clear = 5.0};
 constexpr double VeryClear = 10.0;
 
 class Search {
@@ -74,7 +75,7 @@ private:
 
 // Nearly the same, slower, but without a search tree of all: the nearest that are linked to v by two edges at most.
 Points PlacesLinked(const TetraVertex& v) {
-    constexpr std::size_t links = 13;  // of each vertex; no reason known
+    constexpr std::size_t links = 13;  // of each vertex, the shortest: some have thousands
     const auto squareDistance = [&](const TetraVertex* w) { return (w->Position - v.Position).SquareLength(); };
     const auto keepNearest = [&](std::vector<TetraVertex*>& vertices, std::size_t count) {
         std::ranges::sort(vertices, {},
@@ -163,8 +164,9 @@ bool AreMixed(const Wall& wall, const Points& around) {
 }
 
 Wall FindWall(const Points& around, const Kind& kind) {
-    constexpr int mostRounds = 8;                      // ends fits that creep on
-    constexpr double thinnest = 1e-3;                  // in distances to a neighbour; no reason known
+    constexpr int mostRounds = 8;  // ends fits that creep on
+    // In distances to a neighbour. On a flat face, the steps of rounded coordinates look like two clear layers.
+    constexpr double thinnest = 1e-3;
     constexpr double sharpest = 0.4;                   // the curvature: on an edge of a grid, rows look like layers
     constexpr int unknownCount = Wall::TermCount + 1;  // the last one is the thickness
     using Unknowns = Eigen::Matrix<double, unknownCount, 1>;

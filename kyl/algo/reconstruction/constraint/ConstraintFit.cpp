@@ -111,8 +111,9 @@ private:
     std::unordered_set<const MeshVertex*> m_Seen;
 };
 
-// Whether there is mesh all along a piece of the boundary: a segment may span a hole. The piece keeps the points that
-// it gets for this test.
+// Whether there is mesh all along a piece of the boundary: a segment may span a hole. It is looked up at 200 places, or
+// fewer if these would lie nearer to each other than 0.1, and narrower holes aren't noticed. The piece keeps the points
+// that it gets for this test.
 bool IsReached(const Mesh& mesh, Multiline& piece, const ConstrainMesh::Input& input) {
     using Resample = Deformation::ResampleMultilineBySegmentLength;
     using Projection::ProjectPointOnMesh;

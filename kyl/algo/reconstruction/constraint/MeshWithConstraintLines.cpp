@@ -39,9 +39,10 @@ using ExitCode = MeshWithConstraintLines::ExitCode;
 namespace {
 
 constexpr unsigned UsualVertexCount = 100000;  // of the grid by which the distance between points is estimated
-constexpr double UsualTriangleSize = 3.0, Clearance = 0.5;  // in distances between points
-constexpr double FoldCosine = -0.9;                         // between the normals of neighbours
-constexpr std::uint32_t BoxCorners = 8;                     // the vertices that every tetrahedrization has
+constexpr double UsualTriangleSize = 3.0;      // in distances between points
+constexpr double Clearance = 0.5;              // the same: points that lie nearer to a line aren't meshed
+constexpr double FoldCosine = -0.9;            // between the normals of neighbours
+constexpr std::uint32_t BoxCorners = 8;        // the vertices that every tetrahedrization has
 
 double EstimateDistance(PointCloud& cloud) {
     unsigned count = UsualVertexCount;

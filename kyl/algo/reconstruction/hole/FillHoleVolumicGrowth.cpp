@@ -41,11 +41,12 @@ struct Pass {
     double minFaceQuality;
     bool completeFansOnly;
 };
+// The best triangles first, and then ever worse ones.
 constexpr Pass Passes[] = {{0.63, true}, {0.5, true}, {0.316, true}, {0.316, false}, {0.001, true}};
 constexpr double First = 1e38;          // the fan quality of a seed that is handled next
 constexpr double LongestSquare = 1e38;  // any length, as surface extraction takes it
 constexpr unsigned SmallHole = 12;      // edges
-constexpr int ClearingRounds = 3;       // no reason known
+constexpr int ClearingRounds = 3;       // the first closes most, and the last a few edges
 constexpr double FoldedCosine = -0.7;   // between normals: the triangles then enclose less than 45 degrees
 
 // Touching a triangle at its corners, or along an edge, is no crossing; nor is lying in its plane.

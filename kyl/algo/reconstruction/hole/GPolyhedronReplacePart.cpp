@@ -27,7 +27,7 @@ namespace {
 
 using Algo::Segmentation::MeshExplode;
 
-constexpr std::uint32_t SmoothingRounds = 10;  // of a patch, which is flat in between
+constexpr std::uint32_t SmoothingRounds = 10;  // of what reaches a border that stays: it can't be replaced
 
 // Of the triangles around a corner, one with a free edge at it; null when there is none.
 Triangle* FindFreeBorderTriangleAtVertex(Triangle* t, const MeshVertex* v) {

@@ -127,6 +127,7 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
         GVector3 axis;
         const double squareDistance = ear.SquareDistPtTri(q, where, axis, NoLimit);
         if (where == 1 || where == 2 || where == 5) return false;  // behind the contour
+        // What lies farther off than 0.9 thicknesses is on the other side of the wall.
         if (isLarge) return where != closingEdge && squareDistance < 0.8 * squareThickness;
         if (where == inside) return true;
         const GPointDouble &before = other.Prev->BorderVertex->Position, &after = other.Next->BorderVertex->Position;

@@ -30,7 +30,7 @@ using Records = iS3_AlphaShapeTri::Records;
 
 namespace {
 
-constexpr std::size_t LargestHole = 4;  // edges
+constexpr std::size_t LargestHole = 4;  // edges; with more, it stays open
 
 struct Hole {
     KylContTriExtList Contour;      // runs as the rejected triangles do; each cell has the kept one across its edge
