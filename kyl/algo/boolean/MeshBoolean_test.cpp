@@ -102,6 +102,38 @@ TEST(MeshBoolean, CutsInCommonPlanesKeepTheirCorners) {
     }
 }
 
+// Two boxes touch in an edge, on which the other solid has corners.
+TEST(MeshBoolean, TheSurfaceOfASolidThatTouchesItselfIsCut) {
+    const GPolyhedron pair =
+        Shapes::Together(Shapes::Box({1.0, 1.0, 3.0}), Shapes::Box({1.0, 1.0, 3.0}, 1, {1.0, 1.0, 0.0}));
+    for (const double unit : {1.0, 0.001}) {
+        const Matrix3x4 motion = Random(3).Motion(10.0);
+        const auto placed = [&](const GPolyhedron& solid) {
+            return Mesh(Shapes::Mapped(
+                solid, [&](const GPointDouble& p) { return GPointDouble() + unit * GVector3(motion * p); }));
+        };
+        const Mesh a = placed(pair);
+        const Mesh beside = placed(Shapes::Cube(1.0, {1.0, 0.0, 1.0})),
+                   within = placed(Shapes::Cube(1.0, {0.0, 0.0, 1.0}));
+        EXPECT_NEAR(AreaOf<MeshCutOut>(a, beside) / unit / unit, 28.0 - 2.0, 1e-6);
+        EXPECT_NEAR(AreaOf<MeshCutOut>(a, within) / unit / unit, 28.0, 1e-6);
+        EXPECT_NEAR(AreaOf<MeshCutIn>(a, within) / unit / unit, 4.0, 1e-6);
+    }
+}
+
+TEST(MeshBoolean, UnionsOfSolidsThatTouchThemselvesHaveNoFolds) {
+    const GPolyhedron a = Shapes::Together(Shapes::Box({2, 1, 1}, 1, {2, 1, 0}), Shapes::Cube(1.0, {4, 2, 0}));
+    const GPolyhedron b = Shapes::Together(Shapes::Box({2, 2, 1}, 1, {2, 0, 0}), Shapes::Box({1, 2, 1}, 1, {4, 1, 1}));
+    Random random(1);
+    for (int i = 0; i < 20; ++i) {
+        const Matrix3x4 motion = random.Motion(10.0);
+        const auto [output, code] = MeshUnion::Compute({AsRead(a, motion), AsRead(b, motion)});
+        EXPECT_EQ(code, ExitCode::Success);
+        for (const Mesh& mesh : output.Meshes)
+            EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(mesh.Convert()).empty()) << i;
+    }
+}
+
 // The curves run along edges and through vertices, and faces lie in common planes.
 TEST(MeshBoolean, CubesOnOneGrid) {
     const std::tuple<GPointDouble, int, int> cases[] = {

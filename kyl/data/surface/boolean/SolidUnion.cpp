@@ -13,6 +13,8 @@
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <functional>
+#include <iterator>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -699,10 +701,11 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, Thermometer* pr
     return whole;
 }
 
+constexpr int MostParts = 30;  // each goes through all of B
+
 // Parts of A that touch each other overlap when they are swollen together, and so hold what touches both of them twice.
 // One after the other they don't. Nothing where it isn't possible.
 Meshes UnitePartByPart(const GPolyhedron& a, const GPolyhedron& b, Thermometer* progress) {
-    constexpr int MostParts = 30;  // each goes through all of B
     if (a.GetNumberOfPieces(false) > MostParts) return {};
     const Meshes parts =
         GPolyhedron::DivideZones(std::make_unique<GPolyhedron>(a, /*withOptimStruct=*/false), /*deleteUnmarked=*/false);
@@ -717,27 +720,44 @@ Meshes UnitePartByPart(const GPolyhedron& a, const GPolyhedron& b, Thermometer* 
     return united;
 }
 
+// The same for the surface of A alone, of which no part needs the others.
+Meshes CutPartByPart(const GPolyhedron& a, const GPolyhedron& b, Thermometer* progress) {
+    if (a.GetNumberOfPieces(false) > MostParts) return {};
+    Meshes pieces;
+    for (const auto& part : GPolyhedron::DivideZones(std::make_unique<GPolyhedron>(a), /*deleteUnmarked=*/false)) {
+        Attempt cut = UniteSomehow(*part, b, {.OnlyOfA = true, .MostAttempts = 1}, progress);
+        if (!cut.IsHeldOnce || cut.Crossings > 0) return {};
+        std::ranges::move(cut.Pieces, std::back_inserter(pieces));
+    }
+    std::ranges::stable_sort(pieces, std::greater(), [](const auto& piece) { return piece->Triangles.size(); });
+    return pieces;
+}
+
 }  // namespace
 
 std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA,
                                                       Thermometer* progress) try {
     ProgressStages stages(progress, {9, 1});
-    const Wish wish{.OnlyOfA = onlyOfA};
-    Attempt united = UniteSomehow(a, b, wish, stages.Next());
-    if (!united.DoMeet || united.Crossings > 0) return {};
-    if (united.IsHeldOnce) return std::move(united.Pieces);
+    // Of all traces, only the first one is surely longer than the noise of faces that coincide. So others come last.
+    const Wish atFirst{.OnlyOfA = onlyOfA, .MostAttempts = onlyOfA ? 1 : 2};
+    Attempt united = UniteSomehow(a, b, atFirst, stages.Next());
+    const auto isDone = [&] { return united.IsHeldOnce && united.Crossings == 0; };
+    if (!united.DoMeet) return {};
+    if (isDone()) return std::move(united.Pieces);
     Thermometer* const rest = stages.Next();
-    const std::unique_ptr<GPolyhedron> wholeA = UniteParts(a, rest), wholeB = UniteParts(b, rest);
+    const bool hasOverlaps = !united.IsHeldOnce;
+    const std::unique_ptr<GPolyhedron> wholeA = hasOverlaps ? UniteParts(a, rest) : nullptr,
+                                       wholeB = hasOverlaps ? UniteParts(b, rest) : nullptr;
     const GPolyhedron &joinedA = wholeA ? *wholeA : a, &joinedB = wholeB ? *wholeB : b;
-    if ((wholeA && a.GetNumberOfPieces(false) > 1) || (wholeB && b.GetNumberOfPieces(false) > 1)) {
-        united = UniteSomehow(joinedA, joinedB, wish, rest);
-        if (united.IsHeldOnce && united.Crossings == 0) return std::move(united.Pieces);
-    }
-    if (!onlyOfA) {
-        Meshes pieces = UnitePartByPart(joinedA, joinedB, rest);
-        if (pieces.empty()) pieces = UnitePartByPart(joinedB, joinedA, rest);
+    if (hasOverlaps) {
+        united = UniteSomehow(joinedA, joinedB, atFirst, rest);
+        if (isDone()) return std::move(united.Pieces);
+        Meshes pieces = onlyOfA ? CutPartByPart(joinedA, joinedB, rest) : UnitePartByPart(joinedA, joinedB, rest);
+        if (pieces.empty() && !onlyOfA) pieces = UnitePartByPart(joinedB, joinedA, rest);
         if (!pieces.empty()) return pieces;
     }
+    united = UniteSomehow(joinedA, joinedB, {.OnlyOfA = onlyOfA}, rest);
+    if (united.IsHeldOnce) return std::move(united.Pieces);
     // What still seems to overlap may be a surface that touches itself, but for the noise of floats.
     const Wish noisy{.OnlyOfA = onlyOfA, .MayCross = false, .MostAttempts = 2, .HasNoise = true};
     return UniteSomehow(joinedA, joinedB, noisy, rest).Pieces;
