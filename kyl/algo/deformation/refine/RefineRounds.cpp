@@ -28,6 +28,7 @@
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
@@ -408,6 +409,10 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     };
     const auto refineAll = [&](Mesh&) {
         constexpr double RefiningTime = 8.0;  // over that of the search for what fits
+        // Smoothing fails at a link that leads one way only, and steps that delete its triangle leave it behind.
+        for (Triangle* const t : mesh.Convert().Triangles)
+            for (int k = 0; k < 3; ++k)
+                if (Data::Surface::EdgeBack(*t, k) < 0) Data::Surface::CutLink(*t, k);
         ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
         fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, stages.Next());
         Thermometer* const refining = rules.ProgressBar = stages.Next();

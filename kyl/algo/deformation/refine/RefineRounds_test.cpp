@@ -105,14 +105,15 @@ TYPED_TEST(RefineRounds, ASmallBallGrowsOntoTheCloudOnAnyNumberOfThreads) {
     EXPECT_NEAR(limited.GetTriangleCount(), 500, 5);
 }
 
-TYPED_TEST(RefineRounds, GoesOnWhereTheMeshCannotBeSmoothed) {
-    GPolyhedron ball = Shapes::Sphere(1, 0.9);
-    ball.Triangles[5]->Neighbor[0] = nullptr;  // which still links back
-    Mesh mesh(std::move(ball));
-    const HandledExceptions handled;
-    EXPECT_EQ(this->Run(mesh, {.Cloud = Ball(8000), .DeviationError = 0.01}), TestFixture::Code::Success);
-    EXPECT_GT(handled.Count(), 0);
-    EXPECT_LT(FarthestFrom(mesh, SurfacePoints::Sphere(300, 1.0)), 0.05);
+TYPED_TEST(RefineRounds, ALinkThatLeadsOneWayDoesNoHarm) {
+    for (const bool keepsSharpEdges : {false, true}) {
+        GPolyhedron ball = Shapes::Sphere(1, 0.9);
+        ball.Triangles[5]->Neighbor[0] = nullptr;  // which still links back
+        const Mesh mesh =
+            this->Refined(Mesh(std::move(ball)),
+                          {.Cloud = Ball(12000), .DeviationError = 0.01, .ReorganizeOnSharpEdges = keepsSharpEdges});
+        EXPECT_LT(FarthestFrom(mesh, SurfacePoints::Sphere(300, 1.0)), 0.05);
+    }
 }
 
 TYPED_TEST(RefineRounds, ABumpAppearsAndGetsTheNewTriangles) {
