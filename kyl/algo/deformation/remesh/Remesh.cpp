@@ -459,18 +459,16 @@ std::vector<std::uint32_t> FindCrossingNear(const std::vector<std::uint32_t>& tr
 
 // The triangles of a bend lie a little below its surface, and so come to cross a wall that is still closer. Finer ones
 // don't, with their new vertices on the surface.
-void RefineWhereWallsCross(const Remesh::Input& iParam, const Mesh& original, const Mesh& reference, double length,
+void RefineWhereWallsCross(const Remesh::Input& iParam, const Mesh& original, const Mesh& reference,
                            std::vector<std::uint32_t> crossing, Mesh& mesh, Thermometer* gauge) {
     constexpr int MostHalvings = 4;
-    constexpr double Shortest = 1.0 / 32.0;  // of the length
     const Data::Surface::Details::HarmJudge judge(original.Convert(), 0.0);
     for (int i = 0; i < MostHalvings && !crossing.empty(); ++i) {
         ThrowIfStopped(gauge);
         std::vector<bool> isCrossing(mesh.GetTriangleCount());
         for (const std::uint32_t t : crossing) isCrossing[t] = true;
         const std::uint32_t first = mesh.GetVertexCount(), firstTriangle = mesh.GetTriangleCount();
-        const EdgeLengthInput limits{.SquaredEdgeLength = std::pow(Shortest * length, 2),
-                                     .ProcessBorderEdges = iParam.RemeshOnFreeEdges,
+        const EdgeLengthInput limits{.ProcessBorderEdges = iParam.RemeshOnFreeEdges,
                                      .UseSelection = iParam.UseSelection,
                                      .UseSharpEdges = iParam.PreserveSharpEdges};
         if (!SplitEdgesOf(isCrossing, limits, mesh) || mesh.GetVertexCount() == first) return;
@@ -570,7 +568,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         PartThinWalls(iParam, original, mesh, reference, gauge);
         crossing = FindCrossing(original, mesh, gauge);
     }
-    if (reference) RefineWhereWallsCross(iParam, original, *reference, length, std::move(crossing), mesh, gauge);
+    if (reference) RefineWhereWallsCross(iParam, original, *reference, std::move(crossing), mesh, gauge);
     return ExitCode::Success;
 }
 
