@@ -229,6 +229,19 @@ TEST(GCloudBestCone, LeavesAnotherFaceOfThePartAside) {
     EXPECT_EQ(right, 12);
 }
 
+TEST(GCloudBestCylinder, LeavesTheFlangesOfAHalfPipeAside) {
+    int right = 0;
+    for (unsigned seed = 1; seed <= 40; ++seed) {
+        Bench bench(seed);
+        PointCloud cloud = bench.Scan(Pipe(5.0, 20.0, 180.0), 21, 0.004);
+        const auto flange = [](double u, double v) { return GPointDouble(5.5 + 4.0 * u, 0.0, 20.0 * v); };
+        cloud.AddCloud(bench.Scan(flange, 9, 0.004));
+        Fitted fit;
+        right += fit.Cylinder(cloud, 0, 9) == 0 && std::abs(fit.Radius - 5.0) < 0.05;
+    }
+    EXPECT_EQ(right, 40);
+}
+
 TEST(GCloudBestCone, BeginsAtItsTipAtTheEarliest) {
     Bench bench(4);
     PointCloud cloud = bench.Scan(Cone(0.0, 30.0, 5.0), 2000, 0.001);

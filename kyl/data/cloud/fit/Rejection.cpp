@@ -193,7 +193,7 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     const auto tryOn = [&](Points points) {
         fit.Restart();
         Trial trial{std::move(points)};
-        for (int i = 0; i < Rounds && !trial.IsClear && (i == 0 || trial.Squares < best.Squares); ++i) {
+        for (int i = 0; i < Rounds && !trial.IsClear; ++i) {
             if (fit.FitOnce(CloudOf(trial.Nearest).Convert(), i > 0, nullptr) != 0) break;
             trial = FindNearest(deck, fit.ResidualOf);
         }
