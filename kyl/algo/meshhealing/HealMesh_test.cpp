@@ -415,6 +415,13 @@ TEST(HealMesh, TurnsBlocksThatStandWallToWall) {
         }
 }
 
+// They have some edges in common, but not the triangles between these.
+TEST(HealMesh, TurnsABlockThatASmallerOneStandsOn) {
+    GPolyhedron block = Box({2, 1, 1}, 1);
+    block.Invert(GPolyhedron::InvertTriangleNormals);
+    EXPECT_NEAR(Healed(Together(block, Cube(1.0, {0, 0, 1})), 1e-6).ComputeVolume(), 3.0, 1e-9);
+}
+
 TEST(HealMesh, OneSolidThatIsInsideOutDoesNotTurnTheOthers) {
     GPolyhedron large = Cube(2.0, {5, 0, 0});
     large.Invert(GPolyhedron::InvertTriangleNormals);

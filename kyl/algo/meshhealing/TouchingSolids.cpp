@@ -113,36 +113,38 @@ private:
     using Pairs = std::vector<std::pair<EdgeTable::Side, EdgeTable::Side>>;
 
     // As parentheses do, so that no sheet runs through another one.
-    static Pairs PairUp(const std::vector<EdgeTable::Side>& around, bool risesFirst) {
-        Pairs pairs;
+    static void PairUp(const std::vector<EdgeTable::Side>& around, Pairs& pairs) {
         std::vector<EdgeTable::Side> open, early;
         const auto close = [&](const EdgeTable::Side& side) {
             pairs.emplace_back(open.back(), side);
             open.pop_back();
         };
         for (const EdgeTable::Side& side : around)
-            if (side.Rises == risesFirst)
+            if (!side.Rises)
                 open.push_back(side);
             else if (open.empty())
                 early.push_back(side);
             else
                 close(side);
         std::ranges::for_each(early, close);
-        return pairs;
     }
 
     void AddTouch(const Mesh& mesh, const DisjointSets& sheetOf, std::uint32_t low, EdgeTable::Sides sides) {
-        const std::vector<EdgeTable::Side> around = SortAround(mesh, low, sides);
+        std::vector<EdgeTable::Side> around = SortAround(mesh, low, sides);
         assert(2 * std::size_t(std::ranges::count_if(around, &EdgeTable::Side::Rises)) == around.size());
-        const auto isEachSheetAlone = [&](const Pairs& pairs) {
-            return std::ranges::all_of(pairs, [&](const auto& pair) {
-                return sheetOf.find(pair.first.Owner) == sheetOf.find(pair.second.Owner);
-            });
-        };
-        // The backs of the walls tell where the solids are, unless these are inside out.
-        Pairs pairs = PairUp(around, /*risesFirst=*/false);
-        if (!isEachSheetAlone(pairs))
-            if (Pairs others = PairUp(around, true); isEachSheetAlone(others)) pairs = std::move(others);
+        // What hangs together beside the edge stays together. Of the others, the backs tell where the solids are.
+        Pairs pairs;
+        for (const EdgeTable::Side& side : sides) {
+            const auto isOfSheet = [&](const EdgeTable::Side& other) {
+                return sheetOf.find(other.Owner) == sheetOf.find(side.Owner);
+            };
+            const auto other = std::ranges::find_if(
+                sides, [&](const auto& candidate) { return isOfSheet(candidate) && candidate.Rises && !side.Rises; });
+            if (other == sides.end() || std::ranges::count_if(sides, isOfSheet) != 2) continue;
+            pairs.emplace_back(side, *other);
+            std::erase_if(around, isOfSheet);
+        }
+        PairUp(around, pairs);
         for (const auto& [first, second] : pairs) {
             neighbors.emplace_back(first, second);
             Join(mesh, first, second);
