@@ -187,15 +187,13 @@ bool CrossingSearch::Accept(const std::vector<Triangle*>& changed) {
     return true;
 }
 
-std::vector<const Triangle*> FindFolded(const std::vector<Triangle*>& triangles) {
+bool HasFold(const std::vector<Triangle*>& triangles) {
     constexpr double FoldCosine = -0.999;  // between normals: 2.5 degrees are left between the triangles
-    std::vector<const Triangle*> found;
-    for (const Triangle* const t : triangles) {
+    return std::ranges::any_of(triangles, [](const Triangle* t) {
         const GVector3 normal = t->GetNormal(1);
-        std::ranges::copy_if(t->Neighbor, std::back_inserter(found),
-                             [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < FoldCosine; });
-    }
-    return found;
+        return std::ranges::any_of(t->Neighbor,
+                                   [&](const Triangle* n) { return n && Dot(normal, n->GetNormal(1)) < FoldCosine; });
+    });
 }
 
 TrialEdit::TrialEdit(const std::vector<Triangle*>& triangles) {

@@ -112,9 +112,8 @@ private:
     std::vector<Group> m_Groups;  // by the places of the runs
 };
 
-// The neighbours that these triangles lie on, which is no crossing.
-std::vector<const Triangle*> FindFolded(const std::vector<Triangle*>& triangles);
-inline bool HasFold(const std::vector<Triangle*>& triangles) { return !FindFolded(triangles).empty(); }
+// Whether one of these triangles nearly lies on a neighbour, which is no crossing.
+bool HasFold(const std::vector<Triangle*>& triangles);
 
 // Triangles whose corners and links may be changed for a look at an edit: at its end they get their own back.
 class TrialEdit {

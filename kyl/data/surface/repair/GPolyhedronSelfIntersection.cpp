@@ -662,7 +662,6 @@ std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCross
     const std::vector<Triangle*>& triangles, bool areThere) const {
     const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
     std::vector<Crossed> found;
-    for (const Triangle* const t : FindFolded(triangles)) found.emplace_back(t, true);
     const auto add = [&](const Triangle& tested, const Triangle& t, bool doMeet) {
         if (doMeet) found.emplace_back(&t, false);
         if (doMeet && DoCrossDeeply(cornersOf(tested), cornersOf(t), m_Accuracy)) found.emplace_back(&t, true);

@@ -371,5 +371,14 @@ TEST(GPolyhedronSelfIntersection, TheSearchForAnEditorAnswersAsTheOctreeDoes) {
     EXPECT_LT(crossing, 550);
 }
 
+// The flanks of a blade don't count as folded already: careful edits would be free to press them together.
+TEST(CrossingSearch, TellsAFoldFromASharpEdge) {
+    for (const auto& [opening, found] : {std::pair{0.01, 0u}, {1e-4, 1u}}) {
+        const GPolyhedron blade =
+            Shapes::FromArrays({{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, opening}}, {{0, 1, 2}, {1, 0, 3}});
+        EXPECT_EQ(Details::CrossingSearch(blade).FindCrossed({blade.Triangles[0]}).size(), found);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Data::Surface
