@@ -34,6 +34,7 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -600,7 +601,14 @@ void SelectInnerVertices(Mesh& mesh) {
 ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations, Mesh& mesh) {
     if (const ExitCode fault = Check(iParam, mesh); fault != ExitCode::Success) return fault;
     DebugTool::Dump().Mesh("Remesh_Mesh", mesh);
-    Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
+    if (Data::Surface::HasLinkRunningOneWay(mesh.Convert())) {  // files may have triangles turned over
+        Mesh oriented{GPolyhedron(mesh.Convert(), /*withOptimStruct=*/false)};
+        Data::Surface::GPolyhedron2::CheckInvertPolyTri(oriented.Convert());
+        const ExitCode code = RemeshRepeatedly(iParam, iterations, oriented);
+        if (code == ExitCode::Success)
+            Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(oriented.Convert()));
+        return code;
+    }
     ExitCode code = ExitCode::Success;
     const auto remeshFirst = [&](Mesh& first) {
         Remesh::Input ofFirst = iParam;

@@ -15,9 +15,9 @@
 // crossed or lay on each other before may still do so, in the same places: once they are split, these are more pairs of
 // smaller ones.
 //
-// Triangles that are turned against their neighbours, as in some files, are turned back first. Where they can't all
-// agree, as on a Moebius strip, the surface gets a border across it: both its sides stay together unless free edges are
-// remeshed, too.
+// Triangles that are turned against their neighbours, as in some files, are turned back; after a failure, such a mesh
+// is as it was. Where they can't all agree, as on a Moebius strip, the surface gets a border across it: both its sides
+// stay together unless free edges are remeshed, too.
 //
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, so where most edges are
 // seams, the mesh gets hardly coarser. Where the surface keeps its shape, so does a texture that bends in a flat face.

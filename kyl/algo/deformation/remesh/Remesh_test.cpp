@@ -9,7 +9,6 @@
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
-#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -410,7 +409,7 @@ TEST(Remesh, ASplinterDoesNotShrinkIntoAPoint) {
 TEST(Remesh, HardMeshes) {
     for (const bool isCoarse : {false, true}) {
         OnHardMeshes([isCoarse](Mesh& mesh, const HardCase& c) {
-            const Mesh before = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert()).Clone();
+            const Mesh before = mesh.Clone();
             Remesh::InOut inOut{mesh};
             const ExitCode code = Remesh::Compute({.RemeshOnFreeEdges = true,
                                                    .IsProjectionNeeded = true,
