@@ -66,12 +66,13 @@ bool Fill(Mesh& mesh, MeshHole& hole) {
            FillHole::ExitCode::Success;
 }
 
-// Whether most edges face another one of the ring, so near. Scans that end beside the sharp edges of a part leave such
-// a gap round a whole face.
+// Whether most edges face one of the other mesh, so near. Scans that end beside the sharp edges of a part leave such a
+// gap round a whole face. Where both sides are of one mesh, the part has a slot.
 bool IsSlit(const MeshHole& hole, double width) {
     struct Edge {
         GPointDouble From, To;
         GVector3 Outwards;
+        bool IsOfOverlap;
     };
     std::vector<Edge> edges;
     std::vector<std::uint32_t> indices;
@@ -81,20 +82,23 @@ bool IsSlit(const MeshHole& hole, double width) {
         for (const int k : {0, 1, 2})
             inwards += (cell.BorderTriangle->Corner(k) - a) + (cell.BorderTriangle->Corner(k) - b);
         indices.push_back(std::uint32_t(edges.size()));
-        edges.push_back({a, b, Cross(b - a, Cross(b - a, inwards)).Normalized()});
+        edges.push_back(
+            {a, b, Cross(b - a, Cross(b - a, inwards)).Normalized(),
+             cell.BorderVertex->HolderCount == OfOverlap || cell.Next->BorderVertex->HolderCount == OfOverlap});
     });
     const Data::Surface::Details::BoxTree tree(indices, [&](std::uint32_t i) {
         return GBBox(edges[i].From, edges[i].From) + GBBox(edges[i].To, edges[i].To);
     });
-    const auto facesAnother = [&](const Edge& edge) {
+    const auto facesOther = [&](const Edge& edge) {
         const GPointDouble middle = edge.From + 0.5 * (edge.To - edge.From);
         return tree.MeetsAny(Data::Surface::Details::Widened(GBBox(middle, middle), width), [&](std::uint32_t k) {
-            const auto& [a, b, outwards] = edges[k];
+            const auto& [a, b, outwards, isOfOverlap] = edges[k];
             const GVector3 across = a + Data::Surface::ShareAt(a, b, middle) * (b - a) - middle;
-            return across.Length() <= width && Dot(across, edge.Outwards - outwards) > across.Length();
+            return isOfOverlap != edge.IsOfOverlap && across.Length() <= width &&
+                   Dot(across, edge.Outwards - outwards) > across.Length();
         });
     };
-    return 2 * std::ranges::count_if(edges, facesAnother) > std::ptrdiff_t(edges.size());
+    return 2 * std::ranges::count_if(edges, facesOther) > std::ptrdiff_t(edges.size());
 }
 
 // The triangles of a small sheet, such as a crumb at the seam, if the hole is its outline: a patch would be its back.
@@ -360,6 +364,8 @@ std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(const std::vector<std::u
     constexpr int MostRounds = 4;
     GPolyhedron& mesh = remade.Convert();
     assert(mesh.Vertices.size() == m_BaseMesh.GetVertexCount());
+    for (MeshVertex* const v : mesh.Vertices)
+        v->HolderCount = m_BaseMesh.Convert().Vertices[v->TableIndex]->HolderCount;
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
     std::vector<std::uint32_t> faults = given;
     for (int round = 0; !faults.empty(); ++round) {

@@ -154,7 +154,8 @@ std::vector<MeshVertex*> MoveOverlapIntoBase(GPolyhedron& base, GPolyhedron& ove
             v = copy;
         }
     }
-    for (MeshVertex* const v : vertices) base.Vertices.RecordNewElm(v);
+    for (MeshVertex* const v : base.Vertices) v->HolderCount = OfBase;
+    for (MeshVertex* const v : vertices) base.Vertices.RecordNewElm(v), v->HolderCount = OfOverlap;
     base.UpdateTriUsing();
     overlap.UpdateTriUsing();
     return originals;
