@@ -519,6 +519,9 @@ OuterSurface OuterSurfaceOf(const GPolyhedron& mesh, double thinnest, Thermomete
             origins.push_back(outside->Origins[t]);
         }
     }
+    // Also where nothing was cut: of solids that are gone, some may have parted what now comes together.
+    outside->FirstCut = 0;
+    outside->PartDoubledEdges();
     return {MakeMesh(*outside, Data::Surface::HasCarriedData(mesh)), hasCrossings, isCut};
 }
 

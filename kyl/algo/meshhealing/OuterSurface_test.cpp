@@ -90,6 +90,11 @@ TEST(OuterSurface, UnitesSolidsHoweverTheyLie) {
          {box(0, 0, 0, {2, 2, 1}), Cube(1, {0, 0, 1}), Cube(1, {1, 1, 1}), box(0, 0, 2, {2, 2, 1})},
          10,
          2},  // two vertices share one edge at most, so its sides are linked across
+        {"touching itself in an edge, with nothing to cut",
+         {Cube(), Cube(1, {1, 0, 0}), Cube(1, {0, 1, 0}), Cube(1, {1, 1, 0}), Cube(1, {0, 0, 1}), Cube(1, {1, 1, 1}),
+          Cube(1, {0, 0, 2}), Cube(1, {1, 0, 2}), Cube(1, {0, 1, 2}), Cube(1, {1, 1, 2})},
+         10,
+         2},
         {"touching in a corner and in a face", {Cube(), Cube(1, {1, 1, 1}), Cube(0.5, {0.25, 0.25, 1})}, 2.125, 4},
         {"through itself",
          {Strip({{0, 0, 0}, {3, 0, 0}, {3, 3, 0}, {1, 3, 0}, {1, -2, 0}},
