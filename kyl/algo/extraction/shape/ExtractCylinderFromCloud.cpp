@@ -62,10 +62,11 @@ public:
           m_Progress(progress, ProgressSteps) {}
 
     bool Run(const std::vector<GPointDouble>& seeds) {
-        const double reach = 2.0 * SelectSeedNeighbourhood(m_Cloud, seeds, m_Selection, &m_Progress);
+        const double radius = SelectSeedNeighbourhood(m_Cloud, seeds, m_Selection, &m_Progress);
         std::vector<GPointDouble> nearSeeds;
         for (const GPointDouble& p : CloudRange(m_Selection, Component::Coordinate())) nearSeeds.push_back(p);
-        return Grow(reach) && Clean() && m_Cylinder.IsToldBy(m_Selection, m_Flags) && !OnlyGrazes(nearSeeds);
+        return Grow(ReachFromSeeds(m_Cloud, seeds, radius)) && Clean() && m_Cylinder.IsToldBy(m_Selection, m_Flags) &&
+               !OnlyGrazes(nearSeeds);
     }
 
 private:

@@ -29,11 +29,13 @@ unsigned FitFlagsOf(const Input& iParam) {
 // The selection is empty again afterwards.
 std::optional<PlaneHelpers> FitSeedPlane(const Input& iParam, GCloud& selection, General::ThermProgress& progress) {
     const double radius = SelectSeedNeighbourhood(iParam.Cloud, iParam.SeedPoints, selection, &progress);
+    const double reach = ReachFromSeeds(iParam.Cloud, iParam.SeedPoints, radius);
     DebugTool::Dump().Cloud("SeedCloud", selection);
     PlaneHelpers plane{.Point = iParam.ForcedPoint.value_or(GPointDouble()),
                        .Normal = iParam.ForcedNormal.value_or(GVector3()).Normalized(),
                        .Tolerance = ToleranceOrAccuracy(iParam.ExtractionTolerance),
-                       .SquaredConnectionDistance = 4.0 * radius * radius,
+                       .SquaredSeedDistance = 4.0 * radius * radius,
+                       .SquaredConnectionDistance = reach * reach,
                        .IsNormalFixed = iParam.ForcedNormal.has_value(),
                        .IsPointFixed = iParam.ForcedPoint.has_value()};
     const int failed = BestPlaneOf(selection, plane.Point, plane.Normal, {.Flags = FitFlagsOf(iParam)});

@@ -59,6 +59,27 @@ TEST(ExtractPlaneFromCloud, IsTheSameOnAnyThreadsAndAfterAStop) {
     EXPECT_EQ(one.CloseCloud.GetPointCount(), eight.CloseCloud.GetPointCount());
 }
 
+TEST(ExtractPlaneFromCloud, SpreadsFromAnyNumberOfSeeds) {
+    Clouds::Points floor, wall;
+    for (int i = 0; i < 30 * 30; ++i) {
+        floor.push_back({(15 + i * 7) % 30 * 1.0, (15 + i * 11 + i / 30) % 30 * 1.0, 0.0});
+        wall.push_back({i % 30 * 1.0, -0.5, i / 30 + 0.5});
+    }
+    const PointCloud cloud = Clouds::From(floor, wall);
+    for (const int count : {1, 10, 150, 900}) {
+        for (const bool old : {false, true}) {
+            SCOPED_TRACE(testing::Message() << count << (old ? " seeds, old version" : " seeds"));
+            const auto [output, code] = Extract::Compute({.Cloud = cloud,
+                                                          .SeedPoints = {floor.begin(), floor.begin() + count},
+                                                          .ExtractionTolerance = 0.01,
+                                                          .FillCloseCloud = true,
+                                                          .UseOldVersion = old});
+            ASSERT_EQ(code, Code::Success);
+            EXPECT_EQ(output.CloseCloud.GetPointCount(), 900u);
+        }
+    }
+}
+
 TEST(ExtractPlaneFromCloud, KeepsWhatIsForcedAndFacesTheScanner) {
     Room room(500);
     room.Cloud.Convert().SetScanningDirection({0, 0, 1});

@@ -48,13 +48,13 @@ public:
             if (seed && seed->IsValid()) m_Seeds.push_back(*seed);
         }
         SeedRadius = Algo::Extraction::SelectSeedNeighbourhood(Handle(), m_Seeds, Points, &m_Progress);
+        Reach = Algo::Extraction::ReachFromSeeds(Handle(), m_Seeds, SeedRadius);
     }
 
     GCloud Points;
-    double SeedRadius = 0.0;
+    double SeedRadius = 0.0, Reach = 0.0;
 
     PointCloud Handle() const { return {&m_Cloud, Conversion::DontTakeOwnership()}; }
-    double Reach() const { return 2.0 * SeedRadius; }
     void Advance() { m_Progress.Progress(m_Progress.GetStep(), ProgressMode::Increment); }
 
     // Before the growth: takes another neighbourhood. Returns the average of that of the last seed that has one.
@@ -193,7 +193,7 @@ int GCloud::ExtractPlane(double tolerance, const Collection::TableSimpleOf<GPoin
     VoxBaseMulti& others = patch.ListOthers();
     GVector3 backToSeeds;
     for (int step = 0; step < MostSteps; ++step) {
-        SelPrcExtractPlane slab(*this, &others, onPlane, across, tolerance, patch.Reach(), &patch.Points, minCosine);
+        SelPrcExtractPlane slab(*this, &others, onPlane, across, tolerance, patch.Reach, &patch.Points, minCosine);
         if (!patch.Grow(slab)) break;
         if (!fit()) return ExtractResult::Failed;
         if (const double drift = heightOf(atSeeds); std::abs(drift) > tolerance) {
@@ -257,7 +257,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     const std::vector<GPointDouble> start = patch.GetPlaces();
     patch.ListOthers();
     for (int step = 0; step < MostSteps; ++step) {
-        SelPrcSurfaceOfSphereWithTolerance shell(size, middle, tolerance, *this, patch.Reach(), &patch.Points);
+        SelPrcSurfaceOfSphereWithTolerance shell(size, middle, tolerance, *this, patch.Reach, &patch.Points);
         if (!patch.Grow(shell)) break;
         if (!fit()) return ExtractResult::Failed;
         patch.Prune(stays);

@@ -94,19 +94,6 @@ TEST(ExtractPlane, NeverLeavesItsSeedsBehindOnABend) {
     ExpectDivided(cloud.Convert(), e.Patch.Convert(), e.Rest.Convert());
 }
 
-TEST(ExtractPlane, SpreadsFromAnyNumberOfSeeds) {
-    PointCloud cloud;
-    AddFloor(cloud, {}, 30, 0.001);
-    for (const int count : {1, 10, 150}) {
-        SCOPED_TRACE(count);
-        Clouds::Points seeds;
-        for (int i = 0; i < count; ++i) seeds.emplace_back(i * 7 % 30, i * 11 % 29, 0);
-        Extraction e(seeds);
-        ASSERT_EQ(e.Plane(cloud, 0.01), Outcome::Done);
-        EXPECT_EQ(e.Patch.GetPointCount(), 900u);
-    }
-}
-
 TEST(ExtractSphere, FindsABallAboveAFloorHoweverDenseItIs) {
     for (const auto& [count, noise] : {std::pair(2000, 0.01), std::pair(20000, 0.05)}) {
         SCOPED_TRACE(count);

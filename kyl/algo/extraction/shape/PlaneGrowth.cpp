@@ -211,7 +211,7 @@ public:
         for (std::size_t i = 0; i < points.size(); ++i) {
             const CandidatePoint point(points[i]);
             const auto isNear = [&](const GPointDouble& seed) {
-                return (point.Position - seed).SquareLength() < m_Engine.CurrentPlane.SquaredConnectionDistance;
+                return (point.Position - seed).SquareLength() < m_Engine.CurrentPlane.SquaredSeedDistance;
             };
             if (std::ranges::any_of(seeds, isNear)) nearSeeds.Accept(point);
         }

@@ -32,6 +32,7 @@ struct PlaneHelpers {
     GPointDouble Point;
     GVector3 Normal;  // of length 1; null when the points don't tell one
     double Tolerance = 0.0;
+    double SquaredSeedDistance = 0.0;        // so near to a seed a point joins untested
     double SquaredConnectionDistance = 0.0;  // a point joins so near to one that has; 0: at any distance
     bool IsNormalFixed = false;
     bool IsPointFixed = false;

@@ -13,8 +13,7 @@ namespace kyl::Algo::Extraction {
 double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPointDouble>& seeds, GCloud& selection,
                                General::ThermProgress* progress) {
     constexpr std::size_t Most = 100;  // points: the radius shrinks until there are no more
-    // 10 for one seed, and 2 for each further one: where it has its own point only, the next ones may be out of reach.
-    const std::size_t fewest = std::min<std::size_t>(8 + 2 * seeds.size(), cloud.GetPointCount());
+    const std::size_t fewest = std::min<std::size_t>(10, cloud.GetPointCount());
     const double size = std::clamp(cloud.ComputeMaxDimension(), 0.0, double(std::numeric_limits<float>::max()));
 
     double radius = size / 100.0;
@@ -33,8 +32,8 @@ double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPoint
     while (count > Most) {
         if (radius < Math::Utility::s_AbsoluteAccuracy) {
             radius = beforeLastLoss;
-            count = select();
-            break;
+            select();
+            return radius;
         }
         radius /= 2.0;
         const std::size_t before = std::exchange(count, select());
@@ -46,6 +45,20 @@ double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPoint
         count = select();
     }
     return radius;
+}
+
+double ReachFromSeeds(const PointCloud& cloud, const std::vector<GPointDouble>& seeds, double radius) {
+    constexpr std::size_t Fewest = 3;  // points for each seed, on average: its own and two others
+    const double size = cloud.ComputeMaxDimension();
+    const auto count = [&] {
+        std::size_t found = 0;
+        GPointDouble unusedAverage;
+        for (const GPointDouble& seed : seeds)
+            if (seed.IsValid()) found += cloud.Convert().GetPointAvr(seed, radius, unusedAverage, nullptr);
+        return found;
+    };
+    while (radius < size && count() < Fewest * seeds.size()) radius *= 2.0;
+    return 2.0 * radius;
 }
 
 }  // namespace kyl::Algo::Extraction
