@@ -45,6 +45,7 @@ struct Pass {
 constexpr Pass Passes[] = {{0.63, true}, {0.5, true}, {0.316, true}, {0.316, false}, {0.001, true}};
 constexpr double First = 1e38;          // the fan quality of a seed that is handled next
 constexpr double LongestSquare = 1e38;  // any length, as surface extraction takes it
+constexpr unsigned SmallHole = 12;      // edges
 constexpr int ClearingRounds = 3;       // the first closes most, and the last a few edges
 constexpr double FoldedCosine = -0.7;   // between normals: the triangles then enclose less than 45 degrees
 
@@ -150,12 +151,12 @@ void CutEars(const std::vector<TetraVertex*>& vertices, GPolyCont& contour, cons
     }
 }
 
-// Takes away the edges of tetrahedra that pierce the corners of holes, which then may be faces.
+// Takes away the edges of tetrahedra that pierce the corners of small holes, which then may be faces.
 void ClearCorners(const std::vector<TetraVertex*>& vertices, GPolyVolum& volume, const Thermometer* gauge) {
     for (const TetraVertex* const v : vertices) {
         ThrowIfStopped(gauge);
         const auto* const e = Block(v).HoleCount > 0 ? Block(v).GetChainElm() : nullptr;
-        if (!e) continue;
+        if (!e || e->GetSize(SmallHole + 1) > SmallHole) continue;
         GTetFace before = e->Prev()->Twin->GetParentTriangle()->GetFace(),
                  after = e->Twin->GetParentTriangle()->GetFace();
         before.SetCenterVertex(v);
