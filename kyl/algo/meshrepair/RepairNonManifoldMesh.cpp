@@ -3,7 +3,6 @@
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 
 #include <algorithm>
-#include <optional>
 #include <stdexcept>
 #include <vector>
 
@@ -166,8 +165,6 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
         return code != GPolyhedron::ExitCodeTopologicalError::NoError;
     };
     bool wasBroken = isBroken();
-    std::optional<std::size_t> oddBefore;
-    if (wasBroken) oddBefore = CountOddEdges(mesh);
     const bool isAnyRepeated = wasBroken && Data::Surface::Details::RemoveRepeatedTriangles(mesh);
     // A triangle that is only turned over needn't go.
     const bool isAnyTurned = LinkTurnedTriangles(mesh) || (wasBroken && Data::Surface::HasLinkRunningOneWay(mesh));
@@ -175,13 +172,14 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     if (isAnyRepeated || isAnyTurned) wasBroken = isBroken();
 
     RepairNonManifoldMesh::Output output;
+    std::size_t oddBefore = wasBroken ? CountOddEdges(mesh) : 0;
     if (wasBroken) output.ChangedVertexCount = MendTopology(*ioParam.Mesh);
     Thermometer* const checking = stages.Next();
     const bool isKnownSound = !wasBroken && iParam.RepairOnlyTopologicalError;
     const Triangles faulty = isKnownSound ? Triangles() : FindFaults(mesh, iParam.RepairOnlyTopologicalError, checking);
     Thermometer* const replacing = stages.Next();
     if (!isAnyRepeated && !isAnyTurned && !wasBroken && faulty.empty()) return {{}, ExitCode::NothingToRepair};
-    if (!oddBefore) oddBefore = CountOddEdges(mesh);
+    if (!wasBroken) oddBefore = CountOddEdges(mesh);
     if (!faulty.empty()) {
         RepairNonManifoldMesh::Output replaced = Replace(faulty, *ioParam.Mesh, replacing);
         output.UnfilledContours = std::move(replaced.UnfilledContours);

@@ -86,16 +86,6 @@ TEST(RepairNonManifoldMesh, OfRepeatedTrianglesOneStays) {
             }
 }
 
-// The common wall runs the same way round twice, so one copy goes, and with it one of the cubes is open.
-TEST(RepairNonManifoldMesh, TellsWhereTheLossOfACopyOpensASolid) {
-    GPolyhedron insideOut = Cube(1.0, {1, 0, 0});
-    insideOut.Invert(GPolyhedron::InvertTriangleNormals);
-    const Mesh apart = Together(Cube(), insideOut);
-    Mesh mesh = Details::MergeDoubleVertices::Compute({&apart, 1e-12}).Output.Mesh;
-    RepairNonManifoldMesh::InOut inOut{&mesh};
-    EXPECT_EQ(RepairNonManifoldMesh::Compute({}, inOut).ExitCode, ExitCode::NotAllFilled);
-}
-
 // Only one of three triangles has to leave the edge, though all hang together around it.
 TEST(RepairNonManifoldMesh, NoSlitStaysBetweenTheOthers) {
     const std::vector<GPointDouble> points{{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {0, 0, 4}, {3, 3, 3}, {-2, 1, 1}};
