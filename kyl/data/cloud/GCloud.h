@@ -810,8 +810,8 @@ public:
 
     // ---- Patches grown from seeds (GCloudExtraction.cpp). Both build the octree if it is missing.
     // A patch spreads from the points around the seeds over all that lie within the tolerance of the shape, which is
-    // fitted anew as it grows; gaps of over twice the radius of the seeds' neighbourhood stop it. That radius starts at
-    // a hundredth of the cloud's size, and is halved or doubled until it holds 10 to 100 points. A tolerance of 0 is
+    // fitted anew as it grows. Gaps over twice the radius around the seeds, or more with many, end it. The radius is
+    // a hundredth of the cloud's size, halved or doubled until it holds 10 to 100 points. A tolerance of 0 is
     // the absolute accuracy. The flags are those of the best fit, whose arguments hold what they keep. "extracted" gets
     // the patch, with signed deviations as values, and "remaining" all other points. All pointers may be null; the
     // message is not written.

@@ -5,7 +5,7 @@
 //         ExtractCylinderFromCloud::Compute({.Cloud = plant, .SeedPoints = picked, .Tolerance = 0.004});
 //
 // The first fit has only about 100 points (SeedNeighbourhood.h), so in a noisy scan give three seeds around the
-// cylinder. Gaps stop it that are wider than twice the radius of their neighbourhood. The octree is built if it is
+// cylinder. Gaps stop it that are wider than the reach told there. The octree is built if it is
 // missing.
 //
 // Pick away from edges, and take a tolerance of three times the noise or more. A standard deviation near half the
