@@ -26,9 +26,11 @@ namespace kyl::Algo::MeshRepair {
 using ExitCode = RepairNonManifoldMesh::ExitCode;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::Details::CommonWalls;
 using Data::Surface::Details::EdgeTable;
 using Data::Surface::Details::FanOf;
 using Data::Surface::Details::MeshShape;
+using Data::Surface::Details::RemoveRepeatedTriangles;
 using Data::Surface::Details::SeparateFans;
 using Reconstruction::FillContours;
 
@@ -165,11 +167,15 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
         return code != GPolyhedron::ExitCodeTopologicalError::NoError;
     };
     bool wasBroken = isBroken();
-    const bool isAnyRepeated = wasBroken && Data::Surface::Details::RemoveRepeatedTriangles(mesh);
+    const bool isAnySpare = wasBroken && RemoveRepeatedTriangles(mesh);
+    // Two walls in one place cross each other.
+    const bool isSolidOpened =
+        wasBroken && !iParam.RepairOnlyTopologicalError && RemoveRepeatedTriangles(mesh, CommonWalls::Go);
     // A triangle that is only turned over needn't go.
     const bool isAnyTurned = LinkTurnedTriangles(mesh) || (wasBroken && Data::Surface::HasLinkRunningOneWay(mesh));
     if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
-    if (isAnyRepeated || isAnyTurned) wasBroken = isBroken();
+    const bool isChanged = isAnySpare || isSolidOpened || isAnyTurned;
+    if (isChanged) wasBroken = isBroken();
 
     RepairNonManifoldMesh::Output output;
     std::size_t oddBefore = wasBroken ? CountOddEdges(mesh) : 0;
@@ -178,14 +184,15 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     const bool isKnownSound = !wasBroken && iParam.RepairOnlyTopologicalError;
     const Triangles faulty = isKnownSound ? Triangles() : FindFaults(mesh, iParam.RepairOnlyTopologicalError, checking);
     Thermometer* const replacing = stages.Next();
-    if (!isAnyRepeated && !isAnyTurned && !wasBroken && faulty.empty()) return {{}, ExitCode::NothingToRepair};
+    if (!isChanged && !wasBroken && faulty.empty()) return {{}, ExitCode::NothingToRepair};
     if (!wasBroken) oddBefore = CountOddEdges(mesh);
     if (!faulty.empty()) {
         RepairNonManifoldMesh::Output replaced = Replace(faulty, *ioParam.Mesh, replacing);
         output.UnfilledContours = std::move(replaced.UnfilledContours);
         output.ChangedVertexCount += replaced.ChangedVertexCount;
     }
-    const bool isSound = !mesh.Triangles.empty() && output.UnfilledContours.empty() && CountOddEdges(mesh) <= oddBefore;
+    const bool isSound = !mesh.Triangles.empty() && !isSolidOpened && output.UnfilledContours.empty() &&
+                         CountOddEdges(mesh) <= oddBefore;
     return {std::move(output), isSound ? ExitCode::Success : ExitCode::NotAllFilled};
 }
 

@@ -5,6 +5,9 @@
 // same place; so a sheet that ended at another has a border there. Others go only where they cross each other, or lack
 // a corner; the holes that they leave are filled.
 //
+// Where solids stand wall to wall and one is inside out, the wall is there twice the same way round, too. Both stay if
+// only topological errors are repaired. Else they cross each other: one goes, and leaves a solid open.
+//
 // Ten thousand edges around a hole take a few seconds. A cut through a vertex with thousands of slivers leaves so many.
 #pragma once
 

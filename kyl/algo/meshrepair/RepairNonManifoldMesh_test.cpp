@@ -86,6 +86,25 @@ TEST(RepairNonManifoldMesh, OfRepeatedTrianglesOneStays) {
             }
 }
 
+// Their common wall is there twice the same way round. A spare triangle beside it goes all the same.
+TEST(RepairNonManifoldMesh, SolidsWallToWallStayClosedWhenOneIsInsideOut) {
+    for (const int cells : {1, 3}) {
+        SCOPED_TRACE(cells);
+        GPolyhedron insideOut = Box({0.5, 1, 1}, cells, {1, 0, 0});
+        insideOut.Invert(GPolyhedron::InvertTriangleNormals);
+        const Mesh apart = Together(GriddedCube(cells), insideOut);
+        auto [points, triangles] =
+            ToArrays(Details::MergeDoubleVertices::Compute({&apart, 1e-12}).Output.Mesh.Convert());
+        triangles.push_back(triangles[0]);
+        Mesh mesh(FromArrays(points, triangles)), uncrossed = mesh.Clone();
+        RepairNonManifoldMesh::InOut inOut{&mesh}, inOutUncrossed{&uncrossed};
+        EXPECT_EQ(RepairNonManifoldMesh::Compute({true}, inOut).ExitCode, ExitCode::Success);
+        Testing::ExpectSolid(mesh, 4);
+        EXPECT_EQ(mesh.GetTriangleCount(), apart.GetTriangleCount());
+        EXPECT_EQ(RepairNonManifoldMesh::Compute({}, inOutUncrossed).ExitCode, ExitCode::NotAllFilled);
+    }
+}
+
 // Only one of three triangles has to leave the edge, though all hang together around it.
 TEST(RepairNonManifoldMesh, NoSlitStaysBetweenTheOthers) {
     const std::vector<GPointDouble> points{{0, 0, 0}, {4, 0, 0}, {0, 4, 0}, {0, 0, 4}, {3, 3, 3}, {-2, 1, 1}};

@@ -337,7 +337,7 @@ short CheckAndRepair(GPolyhedron& mesh, const MeshVertex* only, bool checkOnly, 
         for (const MeshVertex* const v : t->Vertex)
             if (!mesh.Vertices.IsPresent(v)) return GPolyhedron::ManifoldResult::Failure;
 
-    if (!checkOnly && !only && Details::RemoveRepeatedTriangles(mesh)) ++repairs;
+    if (!checkOnly && !only && Details::RemoveRepeatedTriangles(mesh, Details::CommonWalls::Go)) ++repairs;
     for (int cycle = 1;; ++cycle) {
         const General::Thermometer share(1.0 / 3.0, ThermoShare::OfRest, progress);
         std::vector<Triangle*> degenerate;
