@@ -415,6 +415,25 @@ TEST(HealMesh, TurnsBlocksThatStandWallToWall) {
         }
 }
 
+// Within, or where one of two blocks is inside out, the copy lies in a wall that is there twice already.
+TEST(HealMesh, UnitesBlocksWallToWallThoughATriangleIsThereTwice) {
+    GPolyhedron blocks;
+    for (int i = 0; i < 8; ++i) {
+        GPolyhedron block = Cube(1.0, {double(i % 2), double(i / 2 % 2), double(i / 4)});
+        if (i == 3) block.Invert(GPolyhedron::InvertTriangleNormals);
+        blocks = Together(blocks, block);
+    }
+    const Arrays once = ToArrays(blocks);
+    for (std::size_t i = 0; i < once.triangles.size(); ++i) {
+        SCOPED_TRACE(i);
+        std::vector<Corners> triangles = once.triangles;
+        triangles.push_back(triangles[i]);
+        const Mesh healed = Healed(FromArrays(once.points, triangles), 1e-6);
+        ExpectSolid(healed);
+        EXPECT_NEAR(healed.ComputeVolume(), 8.0, 1e-9);
+    }
+}
+
 // They have some edges in common, but not the triangles between these.
 TEST(HealMesh, TurnsABlockThatASmallerOneStandsOn) {
     GPolyhedron block = Box({2, 1, 1}, 1);

@@ -17,13 +17,13 @@
 #include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/Pieces_internal.h"
-#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TouchingSolids_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/PlaceHash_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
@@ -34,6 +34,8 @@ using Collection::DisjointSets;
 using Data::Primitive::CornersOf;
 using Data::Primitive::NoTableIndex;
 using Data::Surface::Details::DoCrossDeeply;
+using Data::Surface::Details::FindRepeatedTriangles;
+using Data::Surface::Details::MeshShape;
 using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
 
@@ -79,6 +81,19 @@ Indices FindBacks(const Mesh& mesh) {
         }
     }
     return backs;
+}
+
+// Of triangles that are there twice the same way round, one stays, as far as each copy hasn't a back of its own.
+Mesh WithoutCopies(const Mesh& mesh) {
+    const auto copies = FindRepeatedTriangles(MeshShape(mesh.Convert()));
+    if (copies.empty()) return mesh;
+    const Indices backs = FindBacks(mesh);
+    std::vector<bool> isSpare(backs.size());
+    for (const auto& [copy, first] : copies) isSpare[copy] = backs[copy] == NoTableIndex;
+    Indices kept;
+    for (unsigned t = 0; t < isSpare.size(); ++t)
+        if (!isSpare[t]) kept.push_back(t);
+    return LinkedPartOf(mesh, kept);
 }
 
 // Of sheets that have two sides, one stays. But walls between solids are there for both of them, and end on others all
@@ -238,34 +253,21 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 }  // namespace
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
-    const Mesh single = WithoutBacks(mesh);
+    const Mesh once = WithoutCopies(mesh), single = WithoutBacks(once);
     const bool isContradictory =
-        single.GetTriangleCount() < mesh.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
+        single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     ThrowIfStopped(progress);
     auto [solids, others] = Divide(single, tolerance);
     SolidsAndSheets found{solids, LinkedPartOf(single, others)};
-    // What isn't closed as it is may be so once it is there only once, and has caps.
-    const auto takeMore = [&](const Mesh& changed, std::uint32_t count) {
-        auto [more, rest] = Divide(changed, tolerance);
-        if (more.IsEmpty()) return false;
+    if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {
+        auto [more, rest] = Divide(capped, tolerance);
+        found.HaveCaps = !more.IsEmpty();
         found.Solids.AddMesh(std::move(more), false, nullptr);
-        std::erase_if(rest, [=](unsigned t) { return t >= count; });
+        std::erase_if(rest, [&](unsigned t) { return t >= found.Sheets.GetTriangleCount(); });
         found.Sheets = LinkedPartOf(found.Sheets, rest);
-        return true;
-    };
-    if (!found.Sheets.IsEmpty()) {
-        const auto once = SuppressDoubleTriangles::Compute({&found.Sheets});
-        if (once.ExitCode == SuppressDoubleTriangles::ExitCode::Success) {
-            found.Sheets = once.Output.Mesh;
-            takeMore(found.Sheets, found.Sheets.GetTriangleCount());
-        }
-    }
-    if (!found.Sheets.IsEmpty()) {
-        Mesh capped = found.Sheets.Clone();
-        if (AddCaps(capped, progress)) found.HaveCaps = takeMore(capped, found.Sheets.GetTriangleCount());
     }
     if (found.Solids.IsEmpty()) return found;
-    SeparateTouchingSolids(found.Solids.Convert());  // caps and others may have joined some
+    SeparateTouchingSolids(found.Solids.Convert());  // caps may have joined some
     found.WereInsideOut = TurnOutwards(found.Solids, progress) && !isContradictory;
     return found;
 }
