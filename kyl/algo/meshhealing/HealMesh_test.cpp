@@ -447,6 +447,22 @@ TEST(HealMesh, OneSolidThatIsInsideOutDoesNotTurnTheOthers) {
     EXPECT_NEAR(Healed(Together(Cube(), large), 1e-6).ComputeVolume(), 9.0, 1e-9);
 }
 
+// Nothing but the wall between them tells that they are two.
+TEST(HealMesh, UnitesTheShellsOfAnOnion) {
+    const auto shell = [](double outer, double inner) {
+        const auto cubeOf = [](double size) { return Cube(size, {-size / 2, -size / 2, -size / 2}); };
+        GPolyhedron cavity = cubeOf(inner);
+        cavity.Invert(GPolyhedron::InvertTriangleNormals);
+        return Together(cubeOf(outer), cavity);
+    };
+    for (const bool isOuterFirst : {true, false}) {
+        SCOPED_TRACE(isOuterFirst);
+        const GPolyhedron outer = shell(5.0, 4.0), inner = shell(4.0, 3.0);
+        const Mesh onion = isOuterFirst ? Together(outer, inner) : Together(inner, outer);
+        EXPECT_NEAR(Healed(onion, 1e-6).ComputeVolume(), 125.0 - 27.0, 1e-9);
+    }
+}
+
 TEST(HealMesh, KeepsACavityThatASolidReachesInto) {
     Mesh cavity = Cube(1.0, {1.0, 1.0, 1.0});
     cavity.FlipTriangleRotation(true, false);

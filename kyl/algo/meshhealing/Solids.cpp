@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdint>
 #include <iterator>
+#include <map>
 #include <numeric>
 #include <unordered_set>
 #include <utility>
@@ -96,6 +97,21 @@ Mesh WithoutCopies(const Mesh& mesh) {
     return LinkedPartOf(mesh, kept);
 }
 
+// Which of some closed sheets with two sides lie within a solid, as the walls between the shells of an onion do. The
+// others are solids themselves, such as what stands in a room that faces inwards.
+Indices FindShells(const Mesh& mesh, const std::map<std::uint32_t, Piece>& sheets) {
+    std::vector<Piece> pieces = FindPieces(mesh);
+    const auto otherCount = std::uint32_t(pieces.size());
+    for (const auto& [root, sheet] : sheets) pieces.push_back(sheet);
+    const Nesting nesting(pieces);
+    Indices shells;
+    for (std::uint32_t i = otherCount; const auto& [root, sheet] : sheets) {
+        const auto around = nesting.FindAround(i++, [=](std::uint32_t other) { return other < otherCount; });
+        if (around && pieces[*around].Volume > 0.0) shells.push_back(root);
+    }
+    return shells;
+}
+
 // Of sheets that have two sides, one stays. But walls between solids are there for both of them, and end on others all
 // around.
 Mesh WithoutBacks(const Mesh& mesh) {
@@ -125,6 +141,14 @@ Mesh WithoutBacks(const Mesh& mesh) {
         sheet.IsBetweenSolids |= others > 0;
         sheet.EndsElsewhere |= others % 2 == 1 || sides.size() == 2;
     });
+    std::map<std::uint32_t, Piece> alone;  // closed ones that touch nothing, by the root
+    for (Triangle* const t : mesh.Convert().Triangles) {
+        const std::uint32_t root = sheetOf.find(t->TableIndex);
+        if (backs[t->TableIndex] != NoTableIndex && !sheets[root].IsBetweenSolids && !sheets[root].EndsElsewhere)
+            alone[root].Add(*t);
+    }
+    if (!alone.empty())
+        for (const std::uint32_t root : FindShells(mesh, alone)) sheets[root].IsBetweenSolids = true;
     Indices kept;
     for (unsigned t = 0; t < backs.size(); ++t) {
         const Sheet& sheet = sheets[sheetOf.find(t)];
