@@ -50,14 +50,17 @@ double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPoint
 double ReachFromSeeds(const PointCloud& cloud, const std::vector<GPointDouble>& seeds, double radius) {
     constexpr std::size_t Fewest = 3;  // points for each seed, on average: its own and two others
     const double size = cloud.ComputeMaxDimension();
-    const auto count = [&] {
-        std::size_t found = 0;
+    const auto areAlone = [&] {
+        std::size_t found = 0, seedsOnCloud = 0;
         GPointDouble unusedAverage;
-        for (const GPointDouble& seed : seeds)
-            if (seed.IsValid()) found += cloud.Convert().GetPointAvr(seed, radius, unusedAverage, nullptr);
-        return found;
+        for (const GPointDouble& seed : seeds) {
+            const std::size_t around =
+                seed.IsValid() ? cloud.Convert().GetPointAvr(seed, radius, unusedAverage, nullptr) : 0;
+            found += around, seedsOnCloud += around > 0 ? 1 : 0;
+        }
+        return found < Fewest * seedsOnCloud;
     };
-    while (radius < size && count() < Fewest * seeds.size()) radius *= 2.0;
+    while (radius < size && areAlone()) radius *= 2.0;
     return 2.0 * radius;
 }
 

@@ -21,7 +21,7 @@ double SelectSeedNeighbourhood(const PointCloud& cloud, const std::vector<GPoint
                                General::ThermProgress* progress);
 
 // How far a shape may grow at once from what was selected: twice that radius, or more where many seeds have hardly any
-// points around them.
+// other points around them. Seeds beside the cloud, without a point around them, don't count.
 double ReachFromSeeds(const PointCloud& cloud, const std::vector<GPointDouble>& seeds, double radius);
 
 }  // namespace kyl::Algo::Extraction

@@ -33,5 +33,16 @@ TEST(SeedNeighbourhood, SettlesOnARadius) {
     }
 }
 
+TEST(SeedNeighbourhood, ReachesNoFartherForSeedsBesideTheCloud) {
+    Clouds::Points points;
+    for (int i = 0; i <= 256; ++i) points.emplace_back(4.0 * i, 0, 0);
+    const PointCloud cloud = Clouds::From(points);
+    std::vector<GPointDouble> seeds;
+    for (int i = 1; i <= 10; ++i) seeds.emplace_back(100.0 * i, 0, 0);
+    EXPECT_DOUBLE_EQ(ReachFromSeeds(cloud, seeds, 1.0), 8.0);  // the next points are 4 away
+    for (int i = 0; i < 40; ++i) seeds.emplace_back(20.0 * i, 300, 0);
+    EXPECT_DOUBLE_EQ(ReachFromSeeds(cloud, seeds, 1.0), 8.0);
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Extraction
