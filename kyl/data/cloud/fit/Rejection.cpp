@@ -111,8 +111,6 @@ GCloud WithoutStrays(const GCloud& cloud, std::size_t count) {
 
 namespace {
 
-constexpr std::size_t FewestDrawn = 8;  // points, which any of the shapes can be fitted to
-
 struct Trial {
     Points Nearest;
     double Squares = Unmeasured;  // of their distances
@@ -154,19 +152,25 @@ Trial FindNearest(const Deck& deck, const Residual& residualOf) {
     return trial;
 }
 
-// How many of the points each draw takes, and how many draws it takes to be sure of one without strays.
+// How many of the points each draw takes, and how many draws it takes to be sure of one without strays. The more points
+// are drawn, the better they tell a shape; so there are fewer only where that would take too many draws.
 struct Plan {
     std::size_t Size, Count;
 
-    Plan(std::size_t points, std::size_t strays) {
-        constexpr double Clean = 0.8;   // of the draws, if there are enough points: more of them tell a shape better
-        constexpr double Doubt = 1e-4;  // that all draws hold a stray
-        constexpr std::size_t MostDraws = 60;  // each is a fit
+    Plan(std::size_t points, std::size_t strays, std::size_t fewest) {
+        constexpr double Clean = 0.8;        // of the draws, if there are enough points
+        constexpr double Doubt = 1e-4;       // that all draws hold a stray
+        constexpr std::size_t Enough = 8;    // points for any of the shapes
+        constexpr double MostDraws = 150.0;  // each is a fit; a cone among 40 points, 12 of them strays, takes 140
         const double share = 1.0 - std::pow(Clean, 1.0 / double(strays));
-        Size = std::max(std::size_t(share * double(points)), FewestDrawn);
-        double clean = 1.0;
-        for (std::size_t i = 0; i < Size; ++i) clean *= 1.0 - double(strays) / double(points - i);
-        Count = clean < 1.0 ? std::size_t(std::min(std::log(Doubt) / std::log1p(-clean) + 1.0, double(MostDraws))) : 1;
+        Size = std::min(std::max(std::size_t(share * double(points)), Enough), points - strays);
+        const auto drawsOf = [&](std::size_t size) {
+            double clean = 1.0;
+            for (std::size_t i = 0; i < size; ++i) clean *= 1.0 - double(strays) / double(points - i);
+            return std::log(Doubt) / std::log1p(-clean) + 1.0;
+        };
+        while (Size > fewest && drawsOf(Size) > MostDraws) --Size;
+        Count = std::size_t(std::min(drawsOf(Size), MostDraws));
     }
 };
 
@@ -186,7 +190,8 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     const double share = double(count) * double(deck.All.size()) / double(std::max<std::size_t>(valid.size(), 1));
     const std::size_t strays =
         deck.IsSample ? std::min(count, std::size_t(share + 3.0 * std::sqrt(share) + 1.0)) : count;
-    if (strays + FewestDrawn > deck.All.size()) return usual;
+    const std::size_t fewest = fit.FewestPoints + 1;  // a cylinder is fitted to 4 points, but it takes 5 to tell one
+    if (strays + fewest > deck.All.size()) return usual;
     deck.Kept = deck.All.size() - strays;
 
     Trial best;
@@ -202,7 +207,7 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     best = tryOn(deck.IsSample ? deck.All : PointsOf(usual));
     bool isBetter = deck.IsSample;  // which may hold no stray, where all points have led astray
     const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;
-    const Plan plan(deck.All.size(), strays);
+    const Plan plan(deck.All.size(), std::size_t(std::ceil(share)), fewest);
     std::minstd_rand random;
     for (std::size_t i = 0; i < plan.Count && !best.IsClear; ++i) {
         Points& points = deck.All;

@@ -118,6 +118,36 @@ TEST(Rejection, FindsTheStraysAmongFewPoints) {
     }
 }
 
+TEST(Rejection, FindsAStrayAmongEightPoints) {
+    for (const Fit& fit : Fits()) {
+        if (fit.Name == std::string_view("cylinder")) break;  // for which that is too few, as for all that follow
+        int right = 0;
+        for (unsigned seed = 1; seed <= 40; ++seed) {
+            Bench bench(seed);
+            PointCloud cloud = bench.Scan(fit.On, 7, 0.002);
+            cloud.AddPoint(bench.At(3.0 * std::cos(seed), 3.0 * std::sin(seed), 0.8 * fit.StrayHeight));
+            right += std::abs(fit.SizeOf(cloud.Convert(), bench, 1) - fit.Size) < 0.05 * fit.Size;
+        }
+        EXPECT_GE(right, 39) << fit.Name;
+    }
+}
+
+// Hardly one of 25 draws of 8 points is free of them.
+TEST(Rejection, LeavesAWallAsideThatHoldsThreeTenthsOfThePoints) {
+    int right = 0;
+    for (unsigned seed = 1; seed <= 80; ++seed) {
+        Bench bench(seed);
+        PointCloud cloud = bench.Scan(Cap(2.0, 90.0), 28, 0.005);
+        const auto wall = [](double u, double v) { return GPointDouble(2.0 + 2.4 * u, 0.0, 6.0 * v); };
+        cloud.AddCloud(bench.Scan(wall, 12, 0.005));
+        GPointDouble centre;
+        double radius = 0.0, most = 0.0, rms = 0.0;
+        cloud.Convert().BestSphere(12, centre, radius, 0, most, rms, nullptr, nullptr, nullptr, nullptr, nullptr);
+        right += std::abs(radius - 2.0) < 0.05;
+    }
+    EXPECT_EQ(right, 80);
+}
+
 // Points at even distances along a rectangle.
 PointCloud Probed(Bench& bench, double length, double width, int count, double sigma) {
     const double around = 2.0 * (length + width);
