@@ -225,7 +225,8 @@ HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* 
     auto [outside, hasCrossings, isCut] = Details::OuterSurfaceOf(solids.Convert(), tolerance, progress);
     if (!outside) return {solids, 1};
     Mesh united(std::move(outside));
-    if (isCut) Details::MendFolds(united, progress, Details::Mending::Strict);  // in the tips of very sharp gaps
+    if (isCut)  // in the tips of very sharp gaps
+        Details::MendFolds(united, progress, Details::Mending::Strict, nullptr, &solids.Convert());
     return {united, hasCrossings};
 }
 

@@ -154,12 +154,19 @@ TEST(HealMesh, ABladeKeepsItsEdge) {
         });
         blade = Together(blade, Together(flat, end));
     }
-    const Matrix3x4 motion = Testing::Random(2).Motion(Length);
-    const Mesh mesh = Mapped(blade, [&](const GPointDouble& p) {
-        const GPointDouble q = motion * p;
-        return GPointDouble(float(q.x), float(q.y), float(q.z));
-    });
-    EXPECT_NEAR(Healed(mesh, 1e-4).ComputeSurface(), mesh.ComputeSurface(), 1e-3);
+    const GPolyhedron cubes = Together(Cube(10.0, {200, 0, 0}), Cube(10.0, {205, 3, 2}));
+    for (const unsigned seed : {1, 2, 3}) {
+        SCOPED_TRACE(seed);
+        const Matrix3x4 motion = Testing::Random(seed).Motion(Length);
+        const auto inFile = [&](const GPointDouble& p) {
+            const GPointDouble q = motion * p;
+            return GPointDouble(float(q.x), float(q.y), float(q.z));
+        };
+        const Mesh mesh = Mapped(blade, inFile), united = Healed(Mapped(cubes, inFile), 1e-4);
+        EXPECT_NEAR(Healed(mesh, 1e-4).ComputeSurface(), mesh.ComputeSurface(), 1e-3);
+        EXPECT_NEAR(Healed(Mapped(Together(blade, cubes), inFile), 1e-4).ComputeSurface(),
+                    mesh.ComputeSurface() + united.ComputeSurface(), 1e-3);
+    }
 }
 
 // Rounding lets them overlap there by less than the tolerance.

@@ -14,6 +14,7 @@
 #include <set>
 #include <span>
 #include <tuple>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -30,6 +31,7 @@
 #include "kyl/data/surface/repair/InSight_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/PlaceHash_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -122,6 +124,14 @@ std::vector<std::uint32_t> IndicesOf(const Table& table) {
     return indices;
 }
 
+using Places = std::unordered_set<std::uint64_t>;
+
+// That of the edge between two neighbours.
+std::uint64_t PlaceOf(const Triangle& t, const Triangle& neighbour) {
+    const int k = EdgeTo(t, neighbour);
+    return Math::Algebra::PlaceHash(t.Corner(k)) + Math::Algebra::PlaceHash(t.Corner(NextCorner(k)));
+}
+
 enum class Edits {
     Final,    // those that leave no fold
     Any,      // also those that only make it smaller
@@ -131,8 +141,10 @@ enum class Edits {
 class Mender {
 public:
     // The size and the area are those of the whole.
-    Mender(GPolyhedron& mesh, double size, double area, Edits allowed, Mending mending, double mostMoved)
+    Mender(GPolyhedron& mesh, double size, double area, Edits allowed, Mending mending, double mostMoved,
+           const Places& meant)
         : m_Mesh(mesh),
+          m_Meant(meant),
           m_Allowed(allowed),
           m_Mending(mending),
           m_Depth(Rounding * size),
@@ -147,7 +159,9 @@ public:
         std::vector<Pair> folds;
         for (const auto& [first, second] : FindFoldedPairs(m_Mesh))
             folds.push_back({m_Mesh.Triangles[first], m_Mesh.Triangles[second]});
-        for (int round = 0; round < MostRounds && !folds.empty() && DoRound(folds); ++round) {
+        for (int round = 0; round < MostRounds; ++round) {
+            std::erase_if(folds, [&](const Pair& pair) { return m_Meant.contains(PlaceOf(*pair[0], *pair[1])); });
+            if (folds.empty() || !DoRound(folds)) break;
             ThrowIfStopped(progress);
             folds = FindFoldsInRegion();
         }
@@ -567,6 +581,7 @@ private:
     }
 
     GPolyhedron& m_Mesh;
+    const Places& m_Meant;  // folds there stay
     Edits m_Allowed;
     Mending m_Mending;
     double m_Depth, m_MostHeight, m_MostInEdit, m_MostBared, m_AreaLeft;
@@ -583,9 +598,9 @@ private:
 
 // Whether no fold is left.
 bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, double size, double area, Mending mending,
-            Thermometer* progress) {
+            const Places& meant, Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    const bool isDone = Mender(mesh, size, area, allowed, mending, mostMoved).MendAll(progress);
+    const bool isDone = Mender(mesh, size, area, allowed, mending, mostMoved, meant).MendAll(progress);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     return isDone;
@@ -593,7 +608,8 @@ bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, double size, dou
 
 }  // namespace
 
-bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhedron* whole) {
+bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhedron* whole,
+               const GPolyhedron* former) {
     constexpr std::size_t MostPairs = 1000;  // more than that are no leftovers
     const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
     if (count == 0 || count > MostPairs) return false;
@@ -602,9 +618,13 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhe
     constexpr double MostMoved = 5e-5, DeepestDent = 1e-3;
     const GPolyhedron& all = whole ? *whole : mesh.Convert();
     const double size = all.GetMaxDimension(), area = all.GetSurface();
+    Places meant;
+    if (former)
+        for (const auto& [first, second] : FindFoldedPairs(*former))
+            meant.insert(PlaceOf(*former->Triangles[first], *former->Triangles[second]));
     Mesh mended = mesh.Clone();
     const auto mendBy = [&](Edits allowed, double mostMoved) {
-        return MendBy(allowed, mostMoved, mended.Convert(), size, area, mending, progress);
+        return MendBy(allowed, mostMoved, mended.Convert(), size, area, mending, meant, progress);
     };
     if (!mendBy(Edits::Final, MostMoved)) {
         // A wing that was modelled without thickness mustn't be nibbled at.

@@ -15,8 +15,9 @@ enum class Mending {
 // surface would go with it, or leave a gap to look through, or each edit would make a crossing or pass the fold on, it
 // is opened by a hair. What triangles and vertices carry stays in its place, and so do borders. A fold stays where
 // there is no room for that, or it reaches too far; and all do in a mesh with thousands. False if nothing could be
-// done; else the handle has a new mesh. What is small is so against the whole, if the mesh is a piece of one.
+// done; else the handle has a new mesh. What is small is so against the whole, if the mesh is a piece of one. Folds
+// that a former mesh has in the same place stay: they were modelled so, as the edges of blades are.
 bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending = Mending::Lenient,
-               const GPolyhedron* whole = nullptr);
+               const GPolyhedron* whole = nullptr, const GPolyhedron* former = nullptr);
 
 }  // namespace kyl::Algo::MeshHealing::Details
