@@ -6,7 +6,8 @@
 // What lies of the overlapping mesh on the base is cut away along the base's free borders, outline and holes alike, and
 // the rest is sewn to these borders. Near the seam both meshes are bent to meet half way. Where they are farther apart
 // than the tolerance, or face opposite ways, the seam stays open; meshes that never meet become pieces of one.
-// Where triangles at the seam cross or leave a gap, as beside sharp edges, those around make room for new ones.
+// Where triangles at the seam cross or leave a gap, as beside sharp edges, those around make room for new ones. Short
+// slots of the part pass for such gaps where they are hardly wider than the tolerance.
 // A border of the base that passes close to a border or a sharp edge of the other mesh is laid onto it. Parts of one
 // mesh that were cut along its edges are joined as they were, without cutting anything. Choose the tolerance just above
 // the gap between the meshes, and for scans the distance between their points, since their borders are ragged. Even so,
@@ -57,8 +58,8 @@ public:
         // Stitched, but the result lacks surface that one of the meshes had, over three tolerances or more; or a gap at
         // the seam, however narrow, could only be filled in part; or a border that lies on the other mesh, or beside
         // its border, is still open. Each leaves a hole, or a face twice. An open ring of more than 50 edges passes for
-        // an outline, with Success, unless along most of its way the two meshes end within three tolerances of each
-        // other.
+        // an outline or a slot of the part, with Success, unless it is narrower than three tolerances, and one mesh
+        // ends along either side.
         SurfaceLost = 5,
         // Stitched, but some triangles of the result lie on each other or cross, which neither mesh had: mostly at the
         // seam, where the tolerance is longer than the edges.

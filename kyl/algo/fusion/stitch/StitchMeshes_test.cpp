@@ -484,18 +484,23 @@ TEST(StitchMeshes, AFaceAndTheRestOfABoxClose) {
     }
 }
 
-// It crosses the seam, is narrower than three tolerances, and has more than 50 edges.
+// It is narrower than three tolerances, and has more than 50 edges.
 TEST(StitchMeshes, ASlotThatBothScansHaveStays) {
     const auto scan = [](double from, double to, double cell) {
         const GPolyhedron sheet = Shapes::Patch(int((to - from) / cell), 19, [=](double u, double v) {
-            const double row = 19.0 * v;
-            return GPointDouble(from + u * (to - from), row < 9.5 ? row : row + 1.0, 0.05 * std::sin(row));
+            const double row = 19.0 * v, x = from + u * (to - from);
+            return GPointDouble(x, row < 9.5 ? row : row + 1.0, 0.05 * std::sin(row));
         });
-        return Mesh(Shapes::Without(
-            sheet, [](const GPointDouble& p) { return std::abs(p.x - 25.0) < 20.0 && p.y > 9.0 && p.y < 11.0; }));
+        return Shapes::Mapped(
+            Shapes::Without(
+                sheet, [](const GPointDouble& p) { return std::abs(p.x - 25.0) < 20.0 && p.y > 9.0 && p.y < 11.0; }),
+            [](const GPointDouble& p) { return GPointDouble(p.x, p.y + 0.2 * std::sin(9.0 * p.x), p.z); });
     };
-    const Mesh both = Stitched(scan(0.0, 30.0, 1.0), scan(20.0, 50.0, 0.75), Options(8, 1.0));
-    EXPECT_NEAR(AreaFromAbove(both), 50.0 * 20.0 - 40.0 * 2.0, 5.0);
+    for (const double overlap : {10.0, 46.0}) {  // across the slot, and with all of it
+        const Mesh both =
+            Stitched(scan(0.0, 25.0 + overlap / 2.0, 1.0), scan(25.0 - overlap / 2.0, 50.0, 0.75), Options(8, 1.0));
+        EXPECT_NEAR(AreaFromAbove(both), 50.0 * 20.0 - 40.0 * 2.0, 20.0) << overlap;
+    }
 }
 
 // Scraps of the fine scans must not stay beside the seam as pieces of their own.

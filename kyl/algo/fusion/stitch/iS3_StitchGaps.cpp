@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cassert>
+#include <cmath>
 #include <cstdint>
 #include <iterator>
 #include <map>
@@ -20,8 +21,6 @@
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
-#include "kyl/data/surface/boolean/BoxTree_internal.h"
-#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
@@ -39,7 +38,7 @@ using Reconstruction::MeshHole;
 
 namespace {
 
-constexpr unsigned MostEdges = 50;                   // a longer border is an outline, or a slit
+constexpr unsigned MostEdges = 50;                   // a longer border is an outline, a slot, or narrow
 constexpr unsigned MostEdgesAround = 2 * MostEdges;  // the same where triangles around a gap were taken out
 
 using Corners3D = std::array<GPointDouble, 3>;
@@ -66,63 +65,53 @@ bool Fill(Mesh& mesh, MeshHole& hole) {
            FillHole::ExitCode::Success;
 }
 
-// Whether most edges face one of the other mesh, so near. Scans that end beside the sharp edges of a part leave such a
-// gap round a whole face. Where both sides are of one mesh, the part has a slot.
-bool IsSlit(const MeshHole& hole, double width) {
-    struct Edge {
-        GPointDouble From, To;
-        GVector3 Outwards;
-        bool IsOfOverlap;
-    };
-    std::vector<Edge> edges;
-    std::vector<std::uint32_t> indices;
+// The normal of the hole, twice as long as its area.
+GVector3 EnclosedBy(const MeshHole& hole) {
+    const GPointDouble& origin = hole.GetContour()->First->BorderVertex->Position;
+    GVector3 enclosed;
     hole.ForEachCell([&](const KylContTriExtCell& cell) {
-        const GPointDouble &a = cell.BorderVertex->Position, &b = cell.Next->BorderVertex->Position;
-        GVector3 inwards;  // to the third corner
-        for (const int k : {0, 1, 2})
-            inwards += (cell.BorderTriangle->Corner(k) - a) + (cell.BorderTriangle->Corner(k) - b);
-        indices.push_back(std::uint32_t(edges.size()));
-        edges.push_back(
-            {a, b, Cross(b - a, Cross(b - a, inwards)).Normalized(),
-             cell.BorderVertex->HolderCount == OfOverlap || cell.Next->BorderVertex->HolderCount == OfOverlap});
+        enclosed += Cross(cell.BorderVertex->Position - origin, cell.Next->BorderVertex->Position - origin);
     });
-    const Data::Surface::Details::BoxTree tree(indices, [&](std::uint32_t i) {
-        return GBBox(edges[i].From, edges[i].From) + GBBox(edges[i].To, edges[i].To);
+    return enclosed;
+}
+
+// On average. It may run round a whole face, as between that and the rest of a part.
+bool IsNarrow(const MeshHole& hole, double width) { return EnclosedBy(hole).Length() < width * hole.Length(); }
+
+// Whether one mesh ends along most of one side, and the other one along the other side: beside the sharp edges of a
+// part, scans leave such a gap. Along a slot of the part, one of them has both sides.
+bool IsBetween(const HarmJudge& base, const HarmJudge& overlap, const MeshHole& hole, double tolerance, double width) {
+    std::vector<GPointDouble> within;  // by a tolerance
+    std::vector<double> lengths;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        const GVector3 edge = cell.Next->BorderVertex->Position - cell.BorderVertex->Position;
+        within.push_back(cell.BorderVertex->Position + 0.5 * edge +
+                         tolerance * Cross(cell.BorderTriangle->GetNormal(1), edge).Normalized());
+        lengths.push_back(edge.Length());
     });
-    const auto facesOther = [&](const Edge& edge) {
-        const GPointDouble middle = edge.From + 0.5 * (edge.To - edge.From);
-        return tree.MeetsAny(Data::Surface::Details::Widened(GBBox(middle, middle), width), [&](std::uint32_t k) {
-            const auto& [a, b, outwards, isOfOverlap] = edges[k];
-            const GVector3 across = a + Data::Surface::ShareAt(a, b, middle) * (b - a) - middle;
-            return isOfOverlap != edge.IsOfOverlap && across.Length() <= width &&
-                   Dot(across, edge.Outwards - outwards) > across.Length();
-        });
-    };
-    return 2 * std::ranges::count_if(edges, facesOther) > std::ptrdiff_t(edges.size());
+    const std::vector<double> toBase = base.FindDistances(within, tolerance + width),
+                              toOverlap = overlap.FindDistances(within, tolerance + width);
+    double ofBase = 0.0, ofOverlap = 0.0;
+    for (std::size_t i = 0; i < within.size(); ++i) {
+        const auto [nearer, farther] = std::minmax(toBase[i], toOverlap[i]);
+        if (nearer <= tolerance && farther > tolerance && std::isfinite(farther))
+            (toBase[i] < toOverlap[i] ? ofBase : ofOverlap) += lengths[i];
+    }
+    return 4.0 * std::min(ofBase, ofOverlap) > hole.Length();  // of which each side is a half
 }
 
 // The triangles of a small sheet, such as a crumb at the seam, if the hole is its outline: a patch would be its back.
 std::vector<Triangle*> SheetWithin(const MeshHole& hole) {
     constexpr double MostBent = 1.5;  // times the area that it encloses; half a ball has twice that
-    const KylContTriExtCell& first = *hole.GetContour()->First;
-    GVector3 enclosed;
-    hole.ForEachCell([&](const KylContTriExtCell& cell) {
-        const GPointDouble& origin = first.BorderVertex->Position;
-        enclosed += Cross(cell.BorderVertex->Position - origin, cell.Next->BorderVertex->Position - origin);
-    });
-    double areaLeft = MostBent * enclosed.Length() / 2.0;
+    double areaLeft = MostBent * EnclosedBy(hole).Length() / 2.0;
     std::vector<Triangle*> sheet;
     std::vector<bool> isReached;
     const auto isSmall = [&](const Triangle&, int) { return areaLeft >= 0.0; };
-    Data::Surface::VisitFlooded(*first.BorderTriangle, isSmall, isReached, [&](Triangle& t) {
+    Data::Surface::VisitFlooded(*hole.GetContour()->First->BorderTriangle, isSmall, isReached, [&](Triangle& t) {
         sheet.push_back(&t);
         areaLeft -= t.GetArea();
     });
     return areaLeft >= 0.0 ? sheet : std::vector<Triangle*>();
-}
-
-bool IsOutline(const MeshHole& hole, unsigned mostEdges, double slitWidth) {
-    return (hole.Size() > mostEdges && !IsSlit(hole, slitWidth)) || !SheetWithin(hole).empty();
 }
 
 std::vector<std::uint32_t> CountTrianglesOfVertices(const GPolyhedron& mesh) {
@@ -270,11 +259,15 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     const GPolyhedron& mesh = m_BaseMesh.Convert();
     std::unordered_set<const MeshVertex*> atCut(m_InBase.begin(), m_InBase.end());
     atCut.insert(m_Seam.begin(), m_Seam.end());
+    const double width = LossReach * m_Reach.MaxDistance;
     std::vector<MeshHole> holes = MeshHole::AllOf(m_BaseMesh);
     std::erase_if(holes, [&](const MeshHole& hole) {
         bool isAtCut = false;
         hole.ForEachCell([&](const auto& cell) { isAtCut |= atCut.contains(cell.BorderVertex); });
-        return !isAtCut || IsOutline(hole, MostEdges, LossReach * m_Reach.MaxDistance);
+        const auto isLongGap = [&] {
+            return IsNarrow(hole, width) && IsBetween(*m_BaseJudge, *m_OverlapJudge, hole, m_Reach.MaxDistance, width);
+        };
+        return !isAtCut || (hole.Size() > MostEdges && !isLongGap()) || !SheetWithin(hole).empty();
     });
     if (holes.empty()) return {};
 
@@ -326,7 +319,7 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     // What is left open is a gap, or else the outline of a sheet that the patch lay on.
     if (!doubtful.empty()) m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     for (const auto& [patch, corners] : doubtful) {
-        if (!ClosesGap(patch, m_BaseMesh)) continue;
+        if (corners.size() <= MostEdges && !ClosesGap(patch, m_BaseMesh)) continue;  // of longer ones that is known
         faults.insert(faults.end(), corners.begin(), corners.end());
     }
     return faults;
@@ -364,8 +357,6 @@ std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(const std::vector<std::u
     constexpr int MostRounds = 4;
     GPolyhedron& mesh = remade.Convert();
     assert(mesh.Vertices.size() == m_BaseMesh.GetVertexCount());
-    for (MeshVertex* const v : mesh.Vertices)
-        v->HolderCount = m_BaseMesh.Convert().Vertices[v->TableIndex]->HolderCount;
     const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
     std::vector<std::uint32_t> faults = given;
     for (int round = 0; !faults.empty(); ++round) {
@@ -435,7 +426,8 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
             for (MeshHole& notch : notches) Fill(handle, notch);
             if (!notches.empty()) continue;
         }
-        if (IsOutline(hole, MostEdgesAround, LossReach * m_Reach.MaxDistance)) continue;
+        const bool isLongGap = formerBorder.IsAllNew(hole) && IsNarrow(hole, LossReach * m_Reach.MaxDistance);
+        if ((hole.Size() > MostEdgesAround && !isLongGap) || !SheetWithin(hole).empty()) continue;
         // What is in the way of a patch is found by closing the hole all the same.
         if (!Fill(handle, hole) &&
             FillHole::Compute({.MayFold = true}, {&handle, &hole}) != FillHole::ExitCode::Success)

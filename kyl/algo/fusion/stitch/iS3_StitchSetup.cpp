@@ -154,8 +154,7 @@ std::vector<MeshVertex*> MoveOverlapIntoBase(GPolyhedron& base, GPolyhedron& ove
             v = copy;
         }
     }
-    for (MeshVertex* const v : base.Vertices) v->HolderCount = OfBase;
-    for (MeshVertex* const v : vertices) base.Vertices.RecordNewElm(v), v->HolderCount = OfOverlap;
+    for (MeshVertex* const v : vertices) base.Vertices.RecordNewElm(v);
     base.UpdateTriUsing();
     overlap.UpdateTriUsing();
     return originals;

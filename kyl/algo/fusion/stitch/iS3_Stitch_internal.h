@@ -28,9 +28,6 @@ namespace kyl::Algo::Fusion::Stitch {
 
 constexpr double LossReach = 3.0;  // tolerances; an open seam, or noise that is cut away, is no lost surface
 
-// Where vertices of the result are from, as their HolderCount.
-enum Origin : std::uint32_t { OfBase, OfOverlap };
-
 class iS3_Stitch {
 public:
     iS3_Stitch(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam);
