@@ -54,9 +54,8 @@ struct GridOptions : IsMisalignedOptions {
     // Holes of a grid are filled when all their rim is so near to one place in them, and those of the final mesh when
     // they are no longer than a circle of this radius. 0: none.
     double MaxHoleSize = 0.0;
-    // Rings of cells that are smoothed beside a seam between grids, which rounds off details of a few cells there:
-    // machined parts want 1. A seam also keeps so far from the rim of a grid and from its steps; with 0 it may lie on
-    // them, and stay open.
+    // Rings of cells beside a seam between grids, over which their distance there is blended out. A seam also keeps so
+    // far from the rim of a grid and from its steps; with 0 it may lie on them, and stay open.
     std::int32_t SmoothingFactor = 5;
     std::int32_t BorderRadius = 1;   // rings to either side of a seam that both grids keep
     std::int32_t TransferDepth = 0;  // a sliver of an older grid, up to so many rings wide, moves into the new one

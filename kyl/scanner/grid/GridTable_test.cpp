@@ -305,6 +305,18 @@ Stripes Turned(Stripes pass, double degrees) {
     return pass;
 }
 
+// All sweeps but the first see one side of the ridge, and end at its edge.
+TEST(GridTable, EdgesStaySharpHoweverManySweepsEndThere) {
+    SimulatedScanner ridge{.Height = [](double x, double) { return -std::abs(x); }},
+        side{.Height = [](double, double) { return 0.0; }};
+    GridTable table(0.5);
+    Scan(table, ridge.Pass({-15, 0, 0}, Y, 101, X, 121));
+    for (const double degrees : {-45.0, 45.0, -45.0, 45.0})
+        Scan(table, Turned(side.Pass({degrees < 0 ? -15.0 : 0.0, 0, 0}, Y, 101, X, 61), degrees));
+    for (const Mesh& mesh : MeshesOf(table))
+        for (const GPointDouble& p : VerticesOf(mesh)) EXPECT_LT(ridge.ErrorOf(p), 0.3) << p.x << ' ' << p.y;
+}
+
 // The front below the top leans inwards, where it lies behind the top for who looks from above. A seam on it must not
 // hold cells of the top.
 TEST(GridTable, ASeamLeavesTheSurfaceBeforeItAlone) {

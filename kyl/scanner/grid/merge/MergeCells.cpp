@@ -1,6 +1,6 @@
 // In the overlap each grid moves to the mean of both, weighed by their merge qualities. That leaves a step where the
-// overlap ends and a grid goes on with its own heights; Laplacian smoothing spreads it, one ring farther with each
-// pass.
+// overlap ends and a grid goes on with its own heights; Laplacian smoothing of the cells' moves spreads it, one ring
+// farther with each pass.
 #include "kyl/scanner/grid/merge/MergeHexGrids_internal.h"
 #include "kyl/scanner/grid/merge/RasterizeRows_internal.h"
 
@@ -39,9 +39,11 @@ GridStencil<int> SeedSmoothing(const Marks& stencil) {
     return firstPasses;
 }
 
-// False for a cell that has to stay: on a seam, at the rim, or beside a step.
-bool SmoothCellHeight(GridHex& grid, GPoint2DIndex c, double factor) {
-    GridCellHex* const cell = grid.Find(c);
+// Smooths how far the merge has moved the cells, and not the heights, which would round an edge off with each merge
+// that ends there. False for a cell that has to stay: on a seam, at the rim, or beside a step.
+bool SmoothMove(Party& party, GPoint2DIndex c, double factor) {
+    const GridHex& grid = party.Grid;
+    GridCellHex* const cell = party.Grid.Find(c);
     if (!cell || cell->state == GridCellHex::Excluded || cell->state == GridCellHex::Seam || !grid.IsSurrounded(c))
         return false;
     const GPointDouble centre = grid.CellPoint(c);
@@ -50,10 +52,13 @@ bool SmoothCellHeight(GridHex& grid, GPoint2DIndex c, double factor) {
     for (const GPoint2DIndex step : HexNeighbours) {
         const GPointDouble next = grid.CellPoint(c + step);
         if (!IsSmallTriangle(centre, previous, next, grid.cellSize * grid.cellSize, factor)) return false;
-        sum += grid.Find(c + step)->height;
+        if (const double* const move = party.Moves.Find(c + step)) sum += *move;
         previous = next;
     }
-    cell->height = float(0.5 * (cell->height + sum / 6.0));
+    double& move = *party.Moves.GetOrCreate(c);
+    const double change = 0.5 * (sum / 6.0 - move);
+    move += change;
+    cell->height = float(cell->height + change);
     return true;
 }
 
@@ -82,7 +87,9 @@ void MergeBorderProjection(Party& party, const GridHex& other, const GridOptions
 
 void ApplyMergedCells(Party& party) {
     party.MergedCells.ForEach([&](GPoint2DIndex c, const GridCellHex& merged) {
-        *party.Grid.Find(c) = merged;
+        GridCellHex& cell = *party.Grid.Find(c);
+        *party.Moves.GetOrCreate(c) = double(merged.height) - cell.height;
+        cell = merged;
         party.IsChanged = true;
     });
 }
@@ -91,7 +98,7 @@ void SmoothSeams(Party& party, const GridOptions& options) {
     GridStencil<int> firstPasses = SeedSmoothing(party.Stencil);
     for (int pass = 0; pass < options.SmoothingFactor; ++pass) {
         firstPasses.ForEach([&](GPoint2DIndex c, int firstPass) {
-            if (firstPass > pass || !SmoothCellHeight(party.Grid, c, options.MaxTriangleFactor)) return;
+            if (firstPass > pass || !SmoothMove(party, c, options.MaxTriangleFactor)) return;
             for (const GPoint2DIndex step : HexNeighbours)
                 if (!firstPasses.Find(c + step)) *firstPasses.GetOrCreate(c + step) = pass + 1;
         });

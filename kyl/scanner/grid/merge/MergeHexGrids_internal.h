@@ -16,6 +16,7 @@ struct Party {
     GridHex& Grid;
     Marks Stencil = {};                         // only where it has cells
     GridStencil<GridCellHex> MergedCells = {};  // copies of cells, averaged with another grid
+    GridStencil<double> Moves = {};             // by how much this merge has raised the cells
     bool IsChanged = false;
 };
 
