@@ -26,8 +26,8 @@ public:
     constexpr float z() const { return m_Coords[2]; }
     constexpr float& operator[](std::size_t i) { return m_Coords[i]; }
     constexpr float operator[](std::size_t i) const { return m_Coords[i]; }
-    std::span<float, 3> GetCoords() { return m_Coords; }
-    std::span<const float, 3> GetCoords() const { return m_Coords; }
+    std::span<float, 3> GetCoords();
+    std::span<const float, 3> GetCoords() const;
     float* GetCoordsPtr() { return m_Coords.data(); }
     const float* GetCoordsPtr() const { return m_Coords.data(); }
 

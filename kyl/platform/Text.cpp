@@ -16,6 +16,33 @@
 #include <vector>
 
 namespace kyl {
+
+template <class Visitor>
+void General::FormatValue::Visit(const Visitor& visit) const {
+    switch (m_Kind) {
+        case Kind::Bool:
+            return visit(m_Whole != 0);
+        case Kind::Char:
+            return visit(static_cast<char>(m_Whole));
+        case Kind::Int32:
+            return visit(static_cast<std::int32_t>(m_Whole));
+        case Kind::UInt32:
+            return visit(static_cast<std::uint32_t>(m_Whole));
+        case Kind::Int64:
+            return visit(m_Whole);
+        case Kind::UInt64:
+            return visit(static_cast<std::uint64_t>(m_Whole));
+        case Kind::Float:
+            return visit(static_cast<float>(m_Real));
+        case Kind::Double:
+            return visit(m_Real);
+        case Kind::Pointer:
+            return visit(m_Pointer);
+        case Kind::Text:
+            return visit(m_Text);
+    }
+}
+
 namespace {
 
 // The code point at the start of a text, which is cut off there; nothing when the text isn't valid UTF-8.
@@ -91,7 +118,7 @@ std::vector<General::FormatValue> SuitTo(std::string_view format, std::initializ
                 if (isOneOf(kind, "aAeEfFgG")) value = static_cast<double>(number);
             }
         };
-        std::visit(suit, General::FormatValue(value).value);
+        General::FormatValue(value).Visit(suit);
     }
     return values;
 }
@@ -100,7 +127,7 @@ template <class Context, class Values>
 fmt::dynamic_format_arg_store<Context> Pack(const Values& values) {
     fmt::dynamic_format_arg_store<Context> packed;
     packed.reserve(values.size(), 0);
-    for (const auto& v : values) std::visit([&](const auto& value) { packed.push_back(value); }, v.value);
+    for (const auto& v : values) v.Visit([&](const auto& value) { packed.push_back(value); });
     return packed;
 }
 

@@ -10,7 +10,6 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
-#include <variant>
 
 namespace kyl {
 
@@ -18,7 +17,7 @@ std::wstring Utf8ToWideString(std::string_view text);  // one element per code p
 
 namespace General {
 
-struct FormatValue;
+class FormatValue;
 
 // A text stored as UTF-8. Narrow input that is not valid UTF-8 is taken as Latin-1.
 class KylString {
@@ -58,34 +57,48 @@ private:
 std::ostream& operator<<(std::ostream& stream, const KylString& text);
 
 // One value of a formatted text, packed so that the formatting itself can stand in the source. Texts, numbers,
-// enumerations and pointers turn into it.
-struct FormatValue {
-    std::variant<bool, char, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, float, double, const void*,
-                 std::string>
-        value;
-
-    FormatValue(const KylString& text) : value(text.ToUTF8()) {}
+// enumerations and pointers turn into it. No std::variant: two sources in three would wait for the compiler to build
+// it.
+class FormatValue {
+public:
+    FormatValue(const KylString& text) : m_Kind(Kind::Text), m_Text(text.ToUTF8()) {}
     FormatValue(const std::string& text) : FormatValue(KylString(text)) {}
     FormatValue(std::string_view text) : FormatValue(KylString(text)) {}
     FormatValue(const std::wstring& text) : FormatValue(KylString(text)) {}
     FormatValue(const char* text) : FormatValue(KylString(text)) {}
     FormatValue(const wchar_t* text) : FormatValue(KylString(text)) {}
-    FormatValue(const void* pointer) : value(pointer) {}
+    FormatValue(const void* pointer) : m_Kind(Kind::Pointer), m_Pointer(pointer) {}
 
     template <class T, std::enable_if_t<std::is_arithmetic_v<T> || std::is_enum_v<T>, int> = 0>
     FormatValue(T number) {
         constexpr bool isSmall = sizeof(T) <= 4;  // the width shows in "%x" of -1
-        if constexpr (std::is_enum_v<T>)
+        if constexpr (std::is_enum_v<T>) {
             *this = FormatValue(static_cast<std::underlying_type_t<T>>(number));
-        else if constexpr (std::is_same_v<T, bool> || std::is_same_v<T, char> || std::is_same_v<T, float>)
-            value = number;
-        else if constexpr (std::is_floating_point_v<T>)
-            value = static_cast<double>(number);
-        else if constexpr (std::is_unsigned_v<T>)
-            value = static_cast<std::conditional_t<isSmall, std::uint32_t, std::uint64_t>>(number);
-        else
-            value = static_cast<std::conditional_t<isSmall, std::int32_t, std::int64_t>>(number);
+        } else if constexpr (std::is_floating_point_v<T>) {
+            m_Kind = std::is_same_v<T, float> ? Kind::Float : Kind::Double;
+            m_Real = static_cast<double>(number);
+        } else {
+            m_Kind = std::is_same_v<T, bool>   ? Kind::Bool
+                     : std::is_same_v<T, char> ? Kind::Char
+                     : std::is_unsigned_v<T>   ? (isSmall ? Kind::UInt32 : Kind::UInt64)
+                                               : (isSmall ? Kind::Int32 : Kind::Int64);
+            m_Whole = static_cast<std::int64_t>(number);
+        }
     }
+
+    // Calls it with the value, which has one of the types that Kind lists.
+    template <class Visitor>
+    void Visit(const Visitor& visit) const;  // for the source
+
+private:
+    enum class Kind : std::uint8_t { Bool, Char, Int32, UInt32, Int64, UInt64, Float, Double, Pointer, Text };
+    Kind m_Kind;
+    union {
+        std::int64_t m_Whole = 0;
+        double m_Real;
+        const void* m_Pointer;
+    };
+    std::string m_Text;
 };
 
 namespace KylStringUtils {
