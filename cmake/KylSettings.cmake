@@ -33,11 +33,12 @@ if(KYL_MOLD)
   target_link_options(kyl_settings INTERFACE -fuse-ld=mold)
 endif()
 
-# Objects are shared between work trees: paths are hashed relative to the source folder.
+# Objects are shared between work trees: paths are hashed relative to the source folder. What a source includes is taken
+# from the compiler's own list, and not found by preprocessing it once more.
 find_program(KYL_CCACHE ccache)
 if(KYL_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
-      CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
       CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_PCH_EXTSUM=1 ${KYL_CCACHE})
 endif()
 

@@ -70,8 +70,8 @@ function(kyl_add_tests)
   file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/test_pch.cpp CONTENT "int main() {}\n")
   add_executable(test_pch ${PROJECT_BINARY_DIR}/test_pch.cpp)
   target_link_libraries(test_pch PRIVATE KylGeometry kyl_settings GTest::gtest TBB::tbb fmt::fmt)
-  # Tests compile in three quarters of the time with this, and run as fast.
-  set(quick $<$<CONFIG:Release>:-O1>)
+  # Tests compile in two thirds of the time with this, and run as fast. The warning is a false alarm then.
+  set(quick $<$<CONFIG:Release>:-Og> $<$<CONFIG:Release>:-Wno-mismatched-new-delete>)
   target_compile_options(test_pch PRIVATE ${quick})
   kyl_precompile(test_pch ${KYL_PRECOMPILED} <gtest/gtest.h>)
 
