@@ -63,7 +63,7 @@ Defects FindDefects(Mesh& mesh) {
 // Welds, removes what is there twice, cuts along crossings and drops what lies inside.
 Mesh Heal(const Mesh& mesh) {
     using Algo::MeshHealing::Experimental::HealMesh;
-    constexpr double Rounding = 3e-6;  // of the size: files keep six or seven digits
+    constexpr double Rounding = 1e-5;  // of the size: files keep six digits
     ProgressLine line("Healing");
     const auto [healed, exitCode] = HealMesh::Compute({&mesh, Rounding * mesh.ComputeMaxDimension(), line.Gauge()});
     if (exitCode != HealMesh::ExitCode::Success) throw std::runtime_error("the healing failed");
@@ -72,7 +72,8 @@ Mesh Heal(const Mesh& mesh) {
 }
 
 // But for the outlines of flat sheets, and those that could only be closed across another part. Bent ones get a patch.
-void FillHoles(Mesh& mesh) {
+// Whether any was closed.
+bool FillHoles(Mesh& mesh) {
     using namespace Algo::Reconstruction;
     ProgressLine line("Filling");
     std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
@@ -90,6 +91,7 @@ void FillHoles(Mesh& mesh) {
         mesh.DeleteTriangles(unfinished);
     }
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
+    return filled > 0;
 }
 
 Mesh Reduce(const Mesh& mesh, std::uint64_t count) {
@@ -148,7 +150,7 @@ int main(int argc, char** argv) try {
     const double area = mesh.ComputeSurface();
     const Defects before = FindDefects(mesh);
     mesh = Heal(mesh);
-    FillHoles(mesh);
+    if (FillHoles(mesh) && mesh.IsClosed()) mesh = Heal(mesh);  // what crosses in closed sheets has an inside
     if (target > 0) mesh = Reduce(mesh, target);
 
     WriteMesh(mesh, arguments[1]);
