@@ -628,9 +628,9 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhe
     };
     if (!mendBy(Edits::Final, MostMoved)) {
         // A wing that was modelled without thickness mustn't be nibbled at.
-        const Mesh former = mended.Clone();
+        const Mesh before = mended.Clone();
         if (!mendBy(Edits::Any, MostMoved)) {
-            mended = former;
+            mended = before;
             if (mending == Mending::Lenient && !mendBy(Edits::Final, DeepestDent)) mendBy(Edits::Opening, MostMoved);
         }
     }

@@ -35,8 +35,6 @@ using Collection::DisjointSets;
 using Data::Primitive::CornersOf;
 using Data::Primitive::NoTableIndex;
 using Data::Surface::Details::DoCrossDeeply;
-using Data::Surface::Details::FindRepeatedTriangles;
-using Data::Surface::Details::MeshShape;
 using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
 
@@ -82,19 +80,6 @@ Indices FindBacks(const Mesh& mesh) {
         }
     }
     return backs;
-}
-
-// Of triangles that are there twice the same way round, one stays, as far as each copy hasn't a back of its own.
-Mesh WithoutCopies(const Mesh& mesh) {
-    const auto copies = FindRepeatedTriangles(MeshShape(mesh.Convert()));
-    if (copies.empty()) return mesh;
-    const Indices backs = FindBacks(mesh);
-    std::vector<bool> isSpare(backs.size());
-    for (const auto& [copy, first] : copies) isSpare[copy] = backs[copy] == NoTableIndex;
-    Indices kept;
-    for (unsigned t = 0; t < isSpare.size(); ++t)
-        if (!isSpare[t]) kept.push_back(t);
-    return LinkedPartOf(mesh, kept);
 }
 
 // Which of some closed sheets with two sides lie within a solid, as the walls between the shells of an onion do. The
@@ -277,7 +262,9 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 }  // namespace
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
-    const Mesh once = WithoutCopies(mesh), single = WithoutBacks(once);
+    Mesh once = mesh.Clone();
+    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
+    const Mesh single = WithoutBacks(once);
     const bool isContradictory =
         single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     ThrowIfStopped(progress);
