@@ -180,6 +180,7 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     constexpr std::size_t SampleSize = 200;  // points, from which a beginning is drawn
     constexpr int Rounds = 3;                // of fitting and choosing: the first shape of a few points is a rough one
     constexpr double ClearlyLess = 0.7;      // of the sum of squares: noise alone changes it a little
+    constexpr std::size_t FewestLeft = 7;    // points that aren't rejected: some wrong cylinder passes close to fewer
     GCloud usual = WithoutStrays(cloud, count);
     if (count == 0) return usual;
     Points valid = PointsOf(cloud);
@@ -191,7 +192,7 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     const std::size_t strays =
         deck.IsSample ? std::min(count, std::size_t(share + 3.0 * std::sqrt(share) + 1.0)) : count;
     const std::size_t fewest = fit.FewestPoints + 1;  // a cylinder is fitted to 4 points, but it takes 5 to tell one
-    if (strays + fewest > deck.All.size()) return usual;
+    if (strays + std::max(fewest + 1, FewestLeft) > deck.All.size()) return usual;
     deck.Kept = deck.All.size() - strays;
 
     Trial best;

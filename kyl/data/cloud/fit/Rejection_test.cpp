@@ -132,6 +132,18 @@ TEST(Rejection, FindsAStrayAmongEightPoints) {
     }
 }
 
+// Many a wrong cylinder passes close to six of them.
+TEST(Rejection, KeepsTheCylinderOfADozenCleanPoints) {
+    for (unsigned seed = 1; seed <= 40; ++seed) {
+        Bench bench(seed);
+        const PointCloud cloud = bench.Scan(Pipe(2.0, 6.0), 12, 0.002);
+        GPointDouble first, second;
+        double radius = 0.0, most = 0.0, rms = 0.0;
+        cloud.Convert().BestCylinder(6, 0, first, second, radius, most, rms, nullptr, nullptr, nullptr, nullptr);
+        EXPECT_NEAR(radius, 2.0, 0.1) << seed;
+    }
+}
+
 // Hardly one of 25 draws of 8 points is free of them.
 TEST(Rejection, LeavesAWallAsideThatHoldsThreeTenthsOfThePoints) {
     int right = 0;
