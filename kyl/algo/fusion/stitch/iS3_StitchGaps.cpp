@@ -78,26 +78,32 @@ GVector3 EnclosedBy(const MeshHole& hole) {
 // On average. It may run round a whole face, as between that and the rest of a part.
 bool IsNarrow(const MeshHole& hole, double width) { return EnclosedBy(hole).Length() < width * hole.Length(); }
 
-// Whether one mesh ends along most of one side, and the other one along the other side: beside the sharp edges of a
-// part, scans leave such a gap. Along a slot of the part, one of them has both sides.
-bool IsBetween(const HarmJudge& base, const HarmJudge& overlap, const MeshHole& hole, double tolerance, double width) {
-    std::vector<GPointDouble> within;  // by a tolerance
-    std::vector<double> lengths;
-    hole.ForEachCell([&](const KylContTriExtCell& cell) {
-        const GVector3 edge = cell.Next->BorderVertex->Position - cell.BorderVertex->Position;
-        within.push_back(cell.BorderVertex->Position + 0.5 * edge +
-                         tolerance * Cross(cell.BorderTriangle->GetNormal(1), edge).Normalized());
-        lengths.push_back(edge.Length());
-    });
+// Those where one mesh ends along most of one side, and the other one along the other side: beside the sharp edges of a
+// part, scans leave such gaps. Along a slot of the part, one of them has both sides.
+std::vector<MeshHole> FindBetween(const HarmJudge& base, const HarmJudge& overlap, const std::vector<MeshHole>& holes,
+                                  double tolerance, double width) {
+    std::vector<GPointDouble> within;                     // by a tolerance, from each edge
+    std::vector<std::pair<std::size_t, double>> lengths;  // and of which hole
+    for (std::size_t i = 0; i < holes.size(); ++i)
+        holes[i].ForEachCell([&](const KylContTriExtCell& cell) {
+            const GVector3 edge = cell.Next->BorderVertex->Position - cell.BorderVertex->Position;
+            within.push_back(cell.BorderVertex->Position + 0.5 * edge +
+                             tolerance * Cross(cell.BorderTriangle->GetNormal(1), edge).Normalized());
+            lengths.emplace_back(i, edge.Length());
+        });
     const std::vector<double> toBase = base.FindDistances(within, tolerance + width),
                               toOverlap = overlap.FindDistances(within, tolerance + width);
-    double ofBase = 0.0, ofOverlap = 0.0;
+    std::vector<double> ofBase(holes.size()), ofOverlap(holes.size());
     for (std::size_t i = 0; i < within.size(); ++i) {
         const auto [nearer, farther] = std::minmax(toBase[i], toOverlap[i]);
         if (nearer <= tolerance && farther > tolerance && std::isfinite(farther))
-            (toBase[i] < toOverlap[i] ? ofBase : ofOverlap) += lengths[i];
+            (toBase[i] < toOverlap[i] ? ofBase : ofOverlap)[lengths[i].first] += lengths[i].second;
     }
-    return 4.0 * std::min(ofBase, ofOverlap) > hole.Length();  // of which each side is a half
+    std::vector<MeshHole> between;
+    for (std::size_t i = 0; i < holes.size(); ++i)
+        if (4.0 * std::min(ofBase[i], ofOverlap[i]) > holes[i].Length())  // of which each side is a half
+            between.push_back(holes[i]);
+    return between;
 }
 
 // The triangles of a small sheet, such as a crumb at the seam, if the hole is its outline: a patch would be its back.
@@ -260,15 +266,18 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     std::unordered_set<const MeshVertex*> atCut(m_InBase.begin(), m_InBase.end());
     atCut.insert(m_Seam.begin(), m_Seam.end());
     const double width = LossReach * m_Reach.MaxDistance;
-    std::vector<MeshHole> holes = MeshHole::AllOf(m_BaseMesh);
-    std::erase_if(holes, [&](const MeshHole& hole) {
+    std::vector<MeshHole> narrow, small;
+    for (const MeshHole& hole : MeshHole::AllOf(m_BaseMesh)) {
         bool isAtCut = false;
         hole.ForEachCell([&](const auto& cell) { isAtCut |= atCut.contains(cell.BorderVertex); });
-        const auto isLongGap = [&] {
-            return IsNarrow(hole, width) && IsBetween(*m_BaseJudge, *m_OverlapJudge, hole, m_Reach.MaxDistance, width);
-        };
-        return !isAtCut || (hole.Size() > MostEdges && !isLongGap()) || !SheetWithin(hole).empty();
-    });
+        if (isAtCut && hole.Size() <= MostEdges)
+            small.push_back(hole);
+        else if (isAtCut && IsNarrow(hole, width))
+            narrow.push_back(hole);
+    }
+    std::vector<MeshHole> holes = FindBetween(*m_BaseJudge, *m_OverlapJudge, narrow, m_Reach.MaxDistance, width);
+    holes.insert(holes.end(), small.begin(), small.end());
+    std::erase_if(holes, [](const MeshHole& hole) { return !SheetWithin(hole).empty(); });
     if (holes.empty()) return {};
 
     const ScopeBase carried = Data::Surface::KeepCarriedData(m_BaseMesh.Convert());
