@@ -41,7 +41,7 @@ GridStencil<int> SeedSmoothing(const Marks& stencil) {
 
 // Smooths how far the merge has moved the cells, and not the heights, which would round an edge off with each merge
 // that ends there. False for a cell that has to stay: on a seam, at the rim, or beside a step.
-bool SmoothMove(Party& party, GPoint2DIndex c, double factor) {
+bool SmoothCellHeight(Party& party, GPoint2DIndex c, double factor) {
     const GridHex& grid = party.Grid;
     GridCellHex* const cell = party.Grid.Find(c);
     if (!cell || cell->state == GridCellHex::Excluded || cell->state == GridCellHex::Seam || !grid.IsSurrounded(c))
@@ -98,7 +98,7 @@ void SmoothSeams(Party& party, const GridOptions& options) {
     GridStencil<int> firstPasses = SeedSmoothing(party.Stencil);
     for (int pass = 0; pass < options.SmoothingFactor; ++pass) {
         firstPasses.ForEach([&](GPoint2DIndex c, int firstPass) {
-            if (firstPass > pass || !SmoothMove(party, c, options.MaxTriangleFactor)) return;
+            if (firstPass > pass || !SmoothCellHeight(party, c, options.MaxTriangleFactor)) return;
             for (const GPoint2DIndex step : HexNeighbours)
                 if (!firstPasses.Find(c + step)) *firstPasses.GetOrCreate(c + step) = pass + 1;
         });
