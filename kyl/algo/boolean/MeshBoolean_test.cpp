@@ -156,6 +156,20 @@ TEST(MeshBoolean, SolidsThatTouchInAFace) {
     EXPECT_EQ(MeshIntersect::Compute({base, onTop}).ExitCode, ExitCode::BooleanFailed);
 }
 
+// On a part of the wall, from its edge on.
+TEST(MeshBoolean, SolidsThatTouchInAWallOfASharpWedge) {
+    const Mesh block(Shapes::Cube(1.0, {0, -1, 0}));
+    for (const double height : {0.3, 0.1, 0.03}) {
+        SCOPED_TRACE(height);
+        const Mesh wedge(Shapes::FromArrays(
+            {{0, 0, 0}, {2, 0, 0}, {2, height, 0}, {0, 0, 1}, {2, 0, 1}, {2, height, 1}},
+            {{0, 2, 1}, {3, 4, 5}, {0, 1, 4}, {0, 4, 3}, {1, 2, 5}, {1, 5, 4}, {2, 0, 3}, {2, 3, 5}}));
+        const double area = block.ComputeSurface() + wedge.ComputeSurface() - 2.0;
+        EXPECT_NEAR(AreaOf<MeshUnion>(wedge, block), area, 1e-9);
+        EXPECT_NEAR(AreaOf<MeshUnion>(block, wedge), area, 1e-9);
+    }
+}
+
 // They may part when one of the two is swollen.
 TEST(MeshBoolean, SolidsThatTouchInPoints) {
     const Mesh block(Shapes::Cube(2.0, {-1, -1, -1})), ball(Shapes::Sphere(1)),

@@ -41,18 +41,24 @@ struct Push {
     double LeastHeight = 1.0;  // above one of the planes; below 1 at a saddle
 };
 
-// Out of each plane in turn, until it is beyond all of them.
+// Out of each plane in turn, until it is beyond all of them. Where that would lead back behind the last one, it goes
+// along that: to and fro between the two sides of a sharp edge would take hundreds of rounds.
 Push PushOut(const std::vector<GVector3>& normals) {
-    constexpr int Rounds = 20;        // ends pushes to and fro between planes that are all but parallel
-    constexpr double Farthest = 8.0;  // at a sharp corner
+    constexpr int Rounds = 20;           // ends pushes to and fro between planes that are all but parallel
+    constexpr double Farthest = 8.0;     // at a sharp corner
+    constexpr double LeastSlope = 1e-6;  // of a thousandth of a radian; with less, planes are all but parallel
     Push push;
+    GVector3 last;
     bool isBeyond = false;
     for (int round = 0; round < Rounds && !isBeyond; ++round) {
         isBeyond = true;
         for (const GVector3& normal : normals) {
             const double lack = 1.0 - Dot(push.Way, normal);
-            if (lack > 0.0) push.Way += lack * normal;
             isBeyond = isBeyond && lack < 1e-3;
+            if (lack <= 0.0) continue;
+            const GVector3 way = normal - std::min(Dot(normal, last), 0.0) * last;
+            push.Way += lack / std::max(Dot(way, normal), LeastSlope) * way;
+            last = normal;
         }
     }
     push.Way *= std::min(1.0, Farthest / std::max(push.Way.Length(), 1.0));
