@@ -686,22 +686,18 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
     if (!united.DoMeet) return {};
     if (united.IsDone()) return std::move(united.Pieces);
     Thermometer* const rest = stages.Next();
-    const bool hasOverlaps = !united.IsHeldOnce;
-    const std::unique_ptr<GPolyhedron> wholeA = hasOverlaps ? UniteParts(a, rest) : nullptr,
-                                       wholeB = hasOverlaps ? UniteParts(b, rest) : nullptr;
+    const std::unique_ptr<GPolyhedron> wholeA = UniteParts(a, rest), wholeB = UniteParts(b, rest);
     const GPolyhedron &joinedA = wholeA ? *wholeA : a, &joinedB = wholeB ? *wholeB : b;
     if (wholeA || wholeB) {
         united = UniteSomehow(joinedA, joinedB, wish, rest);
         if (united.IsDone()) return std::move(united.Pieces);
     }
-    if (hasOverlaps) {
-        Meshes pieces = onlyOfA ? CutPartByPart(joinedA, joinedB, rest) : UnitePartByPart(joinedA, joinedB, rest);
-        if (pieces.empty() && !onlyOfA) pieces = UnitePartByPart(joinedB, joinedA, rest);
-        if (!pieces.empty()) return pieces;
-    }
+    Meshes pieces = onlyOfA ? CutPartByPart(joinedA, joinedB, rest) : UnitePartByPart(joinedA, joinedB, rest);
+    if (pieces.empty() && !onlyOfA) pieces = UnitePartByPart(joinedB, joinedA, rest);
+    if (!pieces.empty()) return pieces;
     // Only the usual trace is surely longer than the noise of faces that coincide. So a finer one comes last.
     united = UniteSomehow(joinedA, joinedB, {.OnlyOfA = onlyOfA, .IsFine = true}, rest);
-    if (united.IsHeldOnce) return std::move(united.Pieces);
+    if (united.IsDone()) return std::move(united.Pieces);
     // What still seems to overlap may be a surface that touches itself, but for the noise of floats.
     return UniteSomehow(joinedA, joinedB, {.OnlyOfA = onlyOfA, .MayCross = false, .HasNoise = true}, rest).Pieces;
 } catch (const Exception::TopologyError&) {
