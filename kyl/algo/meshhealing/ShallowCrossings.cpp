@@ -24,17 +24,14 @@
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/table/TableBits.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
-using Crossing = Data::Surface::iS3_IntersectionTriTri;
 using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 using Data::Surface::Details::BoxTree;
@@ -43,13 +40,6 @@ using Multithread::TBBHelper::InvokeInIsolatedTBBContext;
 using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
-
-std::vector<Crossing> FindCrossings(const MeshCore& mesh, Thermometer* progress) {
-    Collection::QuickTableOfBit isCrossing(mesh.Triangles.size());
-    std::vector<Crossing> found;
-    Crossing::GetIntersections(mesh, isCrossing, found, progress);
-    return found;
-}
 
 std::array<GPointDouble, 3> CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
 
@@ -295,14 +285,15 @@ std::vector<GBBox> FindOriginalCrossings(const Mesh& original, const std::vector
     return found;
 }
 
-}  // namespace
+using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
-bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progress, const MoveRules& rules) {
-    GPolyhedron& mesh = handle.Convert();
-    std::vector<Crossing> crossings = FindCrossings(mesh, progress);
-    std::erase_if(crossings, [&](const Crossing& c) {
-        return (rules.MayCross && rules.MayCross(*c.First, *c.Second)) ||
-               Data::Surface::Details::DoCrossDeeply(CornersOf(*c.First), CornersOf(*c.Second), distance);
+// Moves vertices where triangles cross that would be clear of each other a little farther away. Each moves once, by at
+// most the distance, and only if that leaves fewer crossings. Returns whether any did.
+bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distance, Thermometer* progress,
+                               const MoveRules& rules) {
+    std::erase_if(crossings, [&](const auto& pair) {
+        return Data::Surface::Details::DoCrossDeeply(CornersOf(*mesh.Triangles[pair.first]),
+                                                     CornersOf(*mesh.Triangles[pair.second]), distance);
     });
     if (crossings.empty() || crossings.size() > rules.MostCrossings) return false;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
@@ -317,11 +308,11 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
     };
     std::vector<Attempt> attempts(crossings.size());
     const auto attemptAt = [&](std::size_t i) {
-        const auto& [first, second, start, end] = crossings[i];
+        const Triangle &first = *mesh.Triangles[crossings[i].first], &second = *mesh.Triangles[crossings[i].second];
         Attempt& attempt = attempts[i];
-        if (attempt.Near.empty()) attempt.Near = surroundings.Find(*first, *second);
+        if (attempt.Near.empty()) attempt.Near = surroundings.Find(first, second);
         if (attempt.Near.size() > rules.MostAround) return;
-        attempt.Best = FindBestMove(*first, *second, attempt.Near, distance, isFixed, rules);
+        attempt.Best = FindBestMove(first, second, attempt.Near, distance, isFixed, rules);
     };
     ParallelForEach(Indices<std::size_t>(0, attempts.size(), 1), [&](std::size_t i) {
         if (progress && progress->IsStopRequested()) return;
@@ -348,6 +339,8 @@ bool MoveOutOfShallowCrossings(Mesh& handle, double distance, Thermometer* progr
     }
     return hasAnyMoved;
 }
+
+}  // namespace
 
 bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, const MoveRules& rules) {
     constexpr double MostMoved = 0.3;            // of the mean edge: enough for all but the thinnest
@@ -390,7 +383,7 @@ bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, co
         });
         if (pairs.empty() || double(pairs.size()) > WorthAnother * double(before)) break;
         ownRules.LeavesTheRest = pairs.size() > Many;
-        if (!MoveOutOfShallowCrossings(handle, distance, progress, ownRules)) break;
+        if (!MoveOutOfShallowCrossings(mesh, pairs, distance, progress, ownRules)) break;
         hasMoved = true;
         before = pairs.size();
     }

@@ -20,11 +20,6 @@ struct MoveRules {
     bool LeavesTheRest = false;  // to another call, where something near has moved; much faster for many crossings
 };
 
-// Moves vertices where triangles cross that would be clear of each other a little farther away. Each moves once, by at
-// most the distance, and only if that leaves fewer crossings. Returns whether any did. Throws Exception::E_Escape after
-// a stop.
-bool MoveOutOfShallowCrossings(Mesh& mesh, double distance, Thermometer* progress, const MoveRules& rules = {});
-
 // Where a wall is thinner than its triangles are long, its sides may have come to cross when the mesh was made from the
 // original. Parts them in several rounds of such moves, each by at most 0.3 times the mean edge. Borders stay, and so
 // does all near the places where the original crosses itself. Returns whether any vertex has moved. Throws E_Escape

@@ -459,9 +459,10 @@ std::vector<std::uint32_t> FindCrossingNear(const std::vector<std::uint32_t>& tr
 }
 
 // The triangles of a bend lie a little below its surface, and so come to cross a wall that is still closer. Finer ones
-// don't, with their new vertices on the surface.
-void RefineWhereWallsCross(const Remesh::Input& iParam, const Mesh& original, const Mesh& reference,
-                           std::vector<std::uint32_t> crossing, Mesh& mesh, Thermometer* gauge) {
+// don't, with their new vertices on the surface. Gives those that still cross.
+std::vector<std::uint32_t> RefineWhereWallsCross(const Remesh::Input& iParam, const Mesh& original,
+                                                 const Mesh& reference, std::vector<std::uint32_t> crossing, Mesh& mesh,
+                                                 Thermometer* gauge) {
     constexpr int MostHalvings = 4;
     const Data::Surface::Details::HarmJudge judge(original.Convert(), 0.0);
     for (int i = 0; i < MostHalvings && !crossing.empty(); ++i) {
@@ -472,13 +473,14 @@ void RefineWhereWallsCross(const Remesh::Input& iParam, const Mesh& original, co
         const EdgeLengthInput limits{.ProcessBorderEdges = iParam.RemeshOnFreeEdges,
                                      .UseSelection = iParam.UseSelection,
                                      .UseSharpEdges = iParam.PreserveSharpEdges};
-        if (!SplitEdgesOf(isCrossing, limits, mesh) || mesh.GetVertexCount() == first) return;
+        if (!SplitEdgesOf(isCrossing, limits, mesh) || mesh.GetVertexCount() == first) break;
         PutNewVerticesOnSurface(mesh, first, reference, iParam.PreserveSharpEdges);
         const std::size_t before = crossing.size();
         for (std::uint32_t t = firstTriangle; t < mesh.GetTriangleCount(); ++t) crossing.push_back(t);
         crossing = FindCrossingNear(crossing, judge, mesh);
-        if (2 * crossing.size() > before) return;  // it isn't worth more triangles
+        if (2 * crossing.size() > before) break;  // it isn't worth more triangles
     }
+    return crossing;
 }
 
 // With more triangles that cross, those of thin walls aren't parted.
@@ -569,7 +571,8 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         PartThinWalls(iParam, original, mesh, reference, gauge);
         crossing = FindCrossing(original, mesh, gauge);
     }
-    if (reference) RefineWhereWallsCross(iParam, original, *reference, std::move(crossing), mesh, gauge);
+    harm.Twisted =
+        reference ? RefineWhereWallsCross(iParam, original, *reference, std::move(crossing), mesh, gauge) : crossing;
     return ExitCode::Success;
 }
 

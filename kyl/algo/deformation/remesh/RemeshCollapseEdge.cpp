@@ -95,27 +95,27 @@ private:
         return *links.begin() == other ? *links.rbegin() : *links.begin();
     }
 
-    // Mostly only few edges are short, and then nearly all records can be spared.
-    std::vector<bool> FindEndsOfShortEdges() {
-        std::vector<bool> ends(m_Mesh.GetVertexCount());
-        std::size_t count = 0;
-        for (const Triangle* const t : m_Mesh.GetTriangles()) {
+    using Edges = std::vector<std::pair<Triangle*, int>>;
+
+    Edges FindShortEdges() const {
+        Edges edges;
+        for (Triangle* const t : m_Mesh.GetTriangles()) {
             for (int k = 0; k < 3 && TakesPart(t); ++k) {
                 if (t->Neighbor[k] && t->Neighbor[k]->TableIndex < t->TableIndex) continue;
                 MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[NextCorner(k)];
-                if (!IsShort(a, b) || !MayCollapse(a, b)) continue;
-                ends[a->TableIndex] = ends[b->TableIndex] = true;
-                ++count;
+                if (IsShort(a, b) && MayCollapse(a, b)) edges.emplace_back(t, k);
             }
         }
-        ReserveLarge(m_Records, count);
-        m_Queue.Reserve(count);
-        return ends;
+        return edges;
     }
 
-    // The triangles at these ends, and their corners. The lists of the vertices are filled from the triangles, so they
-    // have all fans of a pinched vertex.
-    void AttachRecords(const std::vector<bool>& ends, Thermometer* gauge) {
+    // The triangles at the ends of these edges, and their corners: mostly only few are short, and nearly all records
+    // can be spared. The lists of the vertices are filled from the triangles, so they have all fans of a pinched
+    // vertex.
+    void AttachRecords(const Edges& edges, Thermometer* gauge) {
+        std::vector<bool> ends(m_Mesh.GetVertexCount());
+        for (const auto& [t, k] : edges)
+            ends[t->Vertex[k]->TableIndex] = ends[t->Vertex[NextCorner(k)]->TableIndex] = true;
         constexpr std::size_t UsualValence = 8;  // room for nearly all fans
         std::vector<bool> isCorner(m_Mesh.GetVertexCount());
         m_TriangleData.Attach([&](const Triangle* t) {
@@ -141,11 +141,13 @@ private:
         if (m_Param.UseSelection) SelectInnerVertices(m_Mesh);
         m_Mesh.Convert().SetAttribFreeEdge();
         ProgressStages stages(gauge, {1, 1});
-        AttachRecords(FindEndsOfShortEdges(), stages.Next());
-        General::ThermProgress progress(stages.Next(), m_Mesh.GetTriangleCount());
-        for (Triangle* const t : m_Mesh.GetTriangles()) {
-            for (int k = 0; k < 3 && TakesPart(t); ++k)
-                if (!t->Neighbor[k] || t->Neighbor[k]->TableIndex > t->TableIndex) AddEdge(*t, k, nullptr);
+        const Edges edges = FindShortEdges();
+        AttachRecords(edges, stages.Next());
+        ReserveLarge(m_Records, edges.size());
+        m_Queue.Reserve(edges.size());
+        General::ThermProgress progress(stages.Next(), double(edges.size()));
+        for (const auto& [t, k] : edges) {
+            AddEdge(*t, k, nullptr);
             progress.Progress(1, ProgressMode::Increment);
         }
     }
