@@ -288,14 +288,18 @@ std::vector<GBBox> FindOriginalCrossings(const Mesh& original, const std::vector
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 // Moves vertices where triangles cross that would be clear of each other a little farther away. Each moves once, by at
-// most the distance, and only if that leaves fewer crossings. Returns whether any did.
+// most the distance, and only if that leaves fewer crossings. Of many, those where something near has moved wait for
+// the next call. Returns whether any did.
 bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distance, Thermometer* progress,
                                const MoveRules& rules) {
+    constexpr std::size_t Most = 1000;  // each takes some milliseconds on one core
+    constexpr std::size_t Many = 300;   // so that only the parallel part of the work is done
+    const bool areMany = crossings.size() > Many;
     std::erase_if(crossings, [&](const auto& pair) {
         return Data::Surface::Details::DoCrossDeeply(CornersOf(*mesh.Triangles[pair.first]),
                                                      CornersOf(*mesh.Triangles[pair.second]), distance);
     });
-    if (crossings.empty() || crossings.size() > rules.MostCrossings) return false;
+    if (crossings.empty() || crossings.size() > Most) return false;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const Surroundings surroundings(mesh, distance);
     std::vector<bool> isFixed(mesh.Vertices.size());
@@ -329,7 +333,7 @@ bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distan
         ThrowIfStopped(progress);
         const Move& move = attempts[i].Best;
         if (std::ranges::any_of(attempts[i].Near, hasChanged)) {
-            if (rules.LeavesTheRest) continue;
+            if (areMany) continue;
             attemptAt(i);
         }
         if (!move.Vertex) continue;
@@ -343,11 +347,9 @@ bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distan
 }  // namespace
 
 bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, const MoveRules& rules) {
-    constexpr double MostMoved = 0.3;            // of the mean edge: enough for all but the thinnest
-    constexpr int MostRounds = 12;               // each leaves fewer crossings, and may take a second
-    constexpr std::size_t MostCrossings = 1000;  // each takes some milliseconds on one core
-    constexpr std::size_t Many = 300;            // so that only the parallel part of the work is done
-    constexpr double WorthAnother = 0.97;        // of the crossings before a round
+    constexpr double MostMoved = 0.3;      // of the mean edge: enough for all but the thinnest
+    constexpr int MostRounds = 12;         // each leaves fewer crossings, and may take a second
+    constexpr double WorthAnother = 0.97;  // of the crossings before a round
     GPolyhedron& mesh = handle.Convert();
     const auto findCrossings = [&] { return FindCrossingPairs(mesh, progress); };
     const MeshEdit edit(mesh);
@@ -367,22 +369,19 @@ bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, co
                 isOnBorder[t->Vertex[k]->TableIndex] = isOnBorder[t->Vertex[NextCorner(k)]->TableIndex] = true;
 
     MoveRules ownRules = rules;
-    ownRules.MostCrossings = MostCrossings;
     ownRules.MayMove = [&](MeshVertex* v) {
         return !isOnBorder[v->TableIndex] && (!rules.MayMove || rules.MayMove(v));
     };
-    ownRules.MayCross = [&](const Triangle& a, const Triangle& b) {
-        return formerCrossings.MeetsAny(Data::Surface::Details::Widened(Overlap(BoxAround(a), BoxAround(b)), distance));
+    const auto hasCrossedBefore = [&](const auto& pair) {
+        const GBBox common = Overlap(BoxAround(*mesh.Triangles[pair.first]), BoxAround(*mesh.Triangles[pair.second]));
+        return formerCrossings.MeetsAny(Data::Surface::Details::Widened(common, distance));
     };
     bool hasMoved = false;
     std::size_t before = SIZE_MAX;
     for (int round = 0; round < MostRounds; ++round) {
         if (round > 0) pairs = findCrossings();
-        std::erase_if(pairs, [&](const auto& pair) {
-            return ownRules.MayCross(*mesh.Triangles[pair.first], *mesh.Triangles[pair.second]);
-        });
+        std::erase_if(pairs, hasCrossedBefore);
         if (pairs.empty() || double(pairs.size()) > WorthAnother * double(before)) break;
-        ownRules.LeavesTheRest = pairs.size() > Many;
         if (!MoveOutOfShallowCrossings(mesh, pairs, distance, progress, ownRules)) break;
         hasMoved = true;
         before = pairs.size();

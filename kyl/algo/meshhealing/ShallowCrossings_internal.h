@@ -10,19 +10,16 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 struct MoveRules {
-    std::function<bool(MeshVertex*)> MayMove = {};                        // empty: all may
-    std::function<GPointDouble(const GPointDouble&)> NearestPlace = {};   // that is allowed. Empty: any is
-    std::function<bool(const Triangle&, const Triangle&)> MayCross = {};  // and stay as they are. Empty: none may
-    std::size_t MostCrossings = 500;                                      // with more, none does. Rounding makes fewer
+    std::function<bool(MeshVertex*)> MayMove = {};                       // empty: all may
+    std::function<GPointDouble(const GPointDouble&)> NearestPlace = {};  // that is allowed. Empty: any is
     // Triangles near a crossing; with more, it stays. A try takes about a microsecond for each.
     std::size_t MostAround = 2000;
     double MostMoved = NoLimit;  // by PartThinWalls: with long edges, its own limit may be far
-    bool LeavesTheRest = false;  // to another call, where something near has moved; much faster for many crossings
 };
 
 // Where a wall is thinner than its triangles are long, its sides may have come to cross when the mesh was made from the
-// original. Parts them in several rounds of such moves, each by at most 0.3 times the mean edge. Borders stay, and so
-// does all near the places where the original crosses itself. Returns whether any vertex has moved. Throws E_Escape
+// original. Parts them by moving vertices in several rounds, each by at most 0.3 times the mean edge. Borders stay, and
+// so does all near the places where the original crosses itself. Returns whether any vertex has moved. Throws E_Escape
 // after a stop.
 bool PartThinWalls(Mesh& mesh, const Mesh& original, Thermometer* progress, const MoveRules& rules = {});
 
