@@ -72,8 +72,7 @@ Mesh Heal(const Mesh& mesh) {
 }
 
 // But for the outlines of flat sheets, and those that could only be closed across another part. Bent ones get a patch.
-// Whether any was closed.
-bool FillHoles(Mesh& mesh) {
+void FillHoles(Mesh& mesh) {
     using namespace Algo::Reconstruction;
     ProgressLine line("Filling");
     std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
@@ -91,7 +90,6 @@ bool FillHoles(Mesh& mesh) {
         mesh.DeleteTriangles(unfinished);
     }
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
-    return filled > 0;
 }
 
 Mesh Reduce(const Mesh& mesh, std::uint64_t count) {
@@ -150,7 +148,7 @@ int main(int argc, char** argv) try {
     const double area = mesh.ComputeSurface();
     const Defects before = FindDefects(mesh);
     mesh = Heal(mesh);
-    if (FillHoles(mesh) && mesh.IsClosed()) mesh = Heal(mesh);  // what crosses in closed sheets has an inside
+    FillHoles(mesh);
     if (target > 0) mesh = Reduce(mesh, target);
 
     WriteMesh(mesh, arguments[1]);
