@@ -686,15 +686,20 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
     if (!united.DoMeet) return {};
     if (united.IsDone()) return std::move(united.Pieces);
     Thermometer* const rest = stages.Next();
-    const std::unique_ptr<GPolyhedron> wholeA = UniteParts(a, rest), wholeB = UniteParts(b, rest);
+    // Of parts that only touch, uniting may move the walls that a cut of A keeps.
+    const bool isByParts = !onlyOfA || !united.IsHeldOnce;
+    const std::unique_ptr<GPolyhedron> wholeA = isByParts ? UniteParts(a, rest) : nullptr,
+                                       wholeB = isByParts ? UniteParts(b, rest) : nullptr;
     const GPolyhedron &joinedA = wholeA ? *wholeA : a, &joinedB = wholeB ? *wholeB : b;
     if (wholeA || wholeB) {
         united = UniteSomehow(joinedA, joinedB, wish, rest);
         if (united.IsDone()) return std::move(united.Pieces);
     }
-    Meshes pieces = onlyOfA ? CutPartByPart(joinedA, joinedB, rest) : UnitePartByPart(joinedA, joinedB, rest);
-    if (pieces.empty() && !onlyOfA) pieces = UnitePartByPart(joinedB, joinedA, rest);
-    if (!pieces.empty()) return pieces;
+    if (isByParts) {
+        Meshes pieces = onlyOfA ? CutPartByPart(joinedA, joinedB, rest) : UnitePartByPart(joinedA, joinedB, rest);
+        if (pieces.empty() && !onlyOfA) pieces = UnitePartByPart(joinedB, joinedA, rest);
+        if (!pieces.empty()) return pieces;
+    }
     // Only the usual trace is surely longer than the noise of faces that coincide. So a finer one comes last.
     united = UniteSomehow(joinedA, joinedB, {.OnlyOfA = onlyOfA, .IsFine = true}, rest);
     if (united.IsDone()) return std::move(united.Pieces);
