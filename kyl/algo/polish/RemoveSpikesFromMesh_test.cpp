@@ -84,11 +84,15 @@ TEST(RemoveSpikesFromMesh, SparesTheTipOfAThinEar) {
 
 TEST(RemoveSpikesFromMesh, OutliersGoAloneAndTogetherButNotPegs) {
     using Places = std::set<std::pair<int, int>>;
-    const Places pair{{0, 0}, {1, 0}}, corner{{0, 0}, {1, 0}, {0, 1}}, square{{0, 0}, {1, 0}, {0, 1}, {1, 1}};
+    const Places pair{{0, 0}, {1, 0}}, ridge{{0, 0}, {1, 1}}, corner{{0, 0}, {1, 0}, {0, 1}},
+        square{{0, 0}, {1, 0}, {0, 1}, {1, 1}};
     const struct {
         Places together;
         Type type;
-    } cases[] = {{pair, Type::LowSuppression}, {corner, Type::LowSuppression}, {square, Type::HighSuppression}};
+    } cases[] = {{pair, Type::LowSuppression},
+                 {ridge, Type::LowSuppression},
+                 {corner, Type::LowSuppression},
+                 {square, Type::HighSuppression}};
     for (const double height : {5.0, -5.0}) {
         for (const auto& [together, type] : cases) {
             Mesh sheet(Shapes::Sheet(32, 32, [&](double x, double y) {

@@ -6,6 +6,7 @@
 // and outliers stand by themselves or a few together, with the ground all around them.
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <unordered_set>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
@@ -70,7 +71,10 @@ struct SpikeLimits {
     bool StandsOut(const GPCritereData& r) const { return r.DihedralRatio > DihedralRatio && r.Flatness < Flatness; }
     bool IsCreased(const GPCritereData& r) const { return r.DihedralSum > DihedralSum; }
     bool IsNarrow(const GPCritereData& r) const { return r.TotalAngle < TotalAngle; }
-    bool IsPointed(const GPCritereData& r) const { return r.Criterion > Criterion; }
+    // The weight in the criterion is below 0 around the most pointed ones.
+    bool IsPointed(const GPCritereData& r) const {
+        return r.TotalAngle < 2.0 * std::numbers::pi && std::abs(r.Criterion) > Criterion;
+    }
 };
 constexpr SpikeLimits LowLimits{
     .DihedralRatio = 0.2, .Flatness = 0.1, .DihedralSum = 3.5, .TotalAngle = 6.1, .Criterion = 0.1};
