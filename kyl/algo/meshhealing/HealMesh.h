@@ -49,7 +49,8 @@ namespace Experimental {
 // What is closed once it is welded has an inside, and so has what only lacks holes less than half as wide as itself. Of
 // all such solids the outer surface stays, exactly: they may cross, touch, lie in each other and run through
 // themselves, as noisy scans do. A wall goes when it has solid on both sides, or lies within a solid, and what is
-// thinner than the tolerance counts as none. Where solids only touch, each gets an edge or a vertex of its own.
+// thinner than the tolerance counts as none: a noisy scan may still cross itself by less than that. Where solids only
+// touch, each gets an edge or a vertex of its own.
 //
 // Open sheets are joined where their borders meet, and cut where they cross each other or a solid. Each then goes on
 // beyond the cut, also into a solid, with vertices of its own. Nothing goes but what is there twice, sheets that lie

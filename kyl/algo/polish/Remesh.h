@@ -1,8 +1,8 @@
 // A new mesh of even triangles over the surface of another: small where it bends, and large where it is flat.
 //
 // It is the adaptive Deformation::Remesh of the whole mesh, borders included; creases and corners are rounded off a
-// little, and where that would take more than twice the error, they stay as they are. The sizes are aims: edges come
-// out between about 4/5 and 4/3 of them. Textures, colours and extra data follow.
+// little, and where that would take more than twice the error, most of them stay as they are. The sizes are aims: edges
+// come out between about 4/5 and 4/3 of them. Textures, colours and extra data follow.
 #pragma once
 
 #include <cstdint>

@@ -70,7 +70,8 @@ public:
         TooManyTriangles = 2,  // at the start already
         OriginalMeshWithoutSearchTree = 3,
         // Broken links; a refinement to a deviation or an angle of 0 without MaximumTrianglesCount, which has no end; a
-        // negative Intensity that became unsigned; an error or a requested stop. The mesh is as it was, but for a
+        // negative Intensity that became unsigned; flips that make triangles cross whatever is left out, as now and
+        // then along the many edges of thin ribs; an error or a requested stop. The mesh is as it was, but for a
         // decimation that failed.
         SmoothingFailed = 4,
     };

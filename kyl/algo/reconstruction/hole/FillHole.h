@@ -42,7 +42,8 @@ class MeshHole;
 class FillHole {
 public:
     struct Input {
-        std::optional<double> MaxTriLength = {};  // of the sides of new triangles
+        // Of the sides of new triangles. They join the border's vertices, so a hole that is wider stays open.
+        std::optional<double> MaxTriLength = {};
         // No triangle that cuts the mesh, or folds back onto the one beside it, and no second edge between two
         // vertices. The mesh may get a search octree.
         bool StopIfIntersection = false;
