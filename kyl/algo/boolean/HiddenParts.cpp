@@ -20,8 +20,6 @@ namespace kyl::Algo::Boolean::Details {
 
 namespace {
 
-using Data::Surface::Details::FindShadowCrossings;
-using Data::Surface::Details::ShadowCrossings;
 using MeshHealing::Details::Piece;
 
 std::vector<bool> FindHidden(const std::vector<Piece>& pieces) {
@@ -44,18 +42,9 @@ std::vector<bool> FindHidden(const std::vector<Piece>& pieces) {
     return isHidden;
 }
 
-ShadowCrossings Compare(const Mesh& a, const Mesh& b, Thermometer* progress) {
-    const GVector3 origin(b.Convert().Triangles[0]->Corner(0));
-    ShadowCrossings found = FindShadowCrossings({a.Convert(), origin}, {b.Convert(), origin}, 0.0, progress);
-    ThrowIfStopped(progress);
-    return found;
-}
-
-bool DoCross(const ShadowCrossings& met) { return !met.ByA.empty() || !met.ByB.empty(); }
-
 }  // namespace
 
-Mesh WithoutHiddenParts(const Mesh& mesh, const Mesh* cutter, Thermometer* progress) try {
+Mesh WithoutHiddenParts(const Mesh& mesh, Thermometer* progress) try {
     if (mesh.Convert().GetNumberOfPieces(/*recount=*/false) < 2) return mesh;
     const std::vector<Piece> pieces = MeshHealing::Details::FindPieces(mesh);
     const std::vector<bool> isHidden = FindHidden(pieces);
@@ -66,9 +55,12 @@ Mesh WithoutHiddenParts(const Mesh& mesh, const Mesh* cutter, Thermometer* progr
     Mesh inner = mesh.Clone(), outer = mesh.Clone();
     inner.DeleteTriangles(others);
     outer.DeleteTriangles(hidden);
-    const ShadowCrossings met = Compare(inner, outer, progress);
-    if (DoCross(met) || std::ranges::count(met.AroundA, 0) > 0) return mesh;
-    return cutter && !DoCross(Compare(inner, *cutter, progress)) ? mesh : outer;
+    const GVector3 origin(outer.Convert().Triangles[0]->Corner(0));
+    const auto met = Data::Surface::Details::FindShadowCrossings({inner.Convert(), origin}, {outer.Convert(), origin},
+                                                                 /*mostNoise=*/0.0, progress);
+    ThrowIfStopped(progress);
+    const bool doCross = !met.ByA.empty() || !met.ByB.empty();
+    return doCross || std::ranges::count(met.AroundA, 0) > 0 ? mesh : outer;
 } catch (const Exception::TopologyError&) {
     return mesh;
 }

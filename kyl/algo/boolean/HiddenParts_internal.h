@@ -5,8 +5,8 @@
 
 namespace kyl::Algo::Boolean::Details {
 
-// The mesh itself when there are none, or when any of them crosses what is around it; and with a cutter, unless that
-// meets them. The mesh must be closed. A stop is thrown.
-Mesh WithoutHiddenParts(const Mesh& mesh, const Mesh* cutter, Thermometer* progress);
+// The mesh itself when there are none, or when any of them crosses what is around it. The mesh must be closed. A stop
+// is thrown.
+Mesh WithoutHiddenParts(const Mesh& mesh, Thermometer* progress);
 
 }  // namespace kyl::Algo::Boolean::Details

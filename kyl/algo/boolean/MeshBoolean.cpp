@@ -104,7 +104,7 @@ std::optional<std::vector<Mesh>> Combine(const Mesh& meshA, const Mesh& meshB, c
         for (GPolyhedron* const mesh : *table) TurnOver(*mesh);
     std::vector<Mesh> meshes = Data::Surface::MoveToMeshVector(*table);
     StopGauge onlyForStop(progress);
-    MendNewFolds(a.Get(), b.Get(), meshes, &onlyForStop);
+    if (operation.Mode == GPolyhedron::BooleanBoth) MendNewFolds(a.Get(), b.Get(), meshes, &onlyForStop);
     return meshes;
 }
 
@@ -123,8 +123,8 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
     const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
     const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;
-    const Mesh a = Details::WithoutHiddenParts(wholeA, isSurfaceWanted ? &wholeB : nullptr, &onlyForStop);
-    const Mesh b = Details::WithoutHiddenParts(wholeB, nullptr, &onlyForStop);
+    const Mesh a = isSurfaceWanted ? wholeA : Details::WithoutHiddenParts(wholeA, &onlyForStop);
+    const Mesh b = Details::WithoutHiddenParts(wholeB, &onlyForStop);
     std::optional<std::vector<Mesh>> meshes = Combine(a, b, operation, progress.Next());
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);

@@ -2,17 +2,19 @@
 //
 //     const auto [output, code] = MeshSubtract::Compute({.MeshA = part, .MeshB = drill});
 //
-// Both meshes must be closed, and must not cross themselves. Each may face inwards or outwards, but not its parts
-// differently; triangles that are turned against their neighbours are turned back. The results face as MeshA does.
-// Their surface keeps the textures, colours and extra data that it had in its mesh; where these show different kinds of
-// values, those of the one that comes first in the result count. The given meshes are only read.
+// Both meshes must be closed, and none of their parts may cross itself. Each may face inwards or outwards, but not its
+// parts differently; triangles that are turned against their neighbours are turned back. The results face as MeshA
+// does. Their surface keeps the textures, colours and extra data that it had in its mesh; where these show different
+// kinds of values, those of the one that comes first in the result count. The given meshes are only read.
 //
 // The surfaces must meet, if only in a point. Solids that are apart, or one within the other, give BooleanFailed, even
 // for their union, and so does an empty result. Where they do meet, further shells of either mesh, such as cavities,
-// are kept or dropped as the operation asks. A solid that lies within another of the same mesh, and faces like it, is a
-// part of that: it vanishes, and volumes add up without it; only MeshCutIn and MeshCutOut keep the surfaces of such
-// parts, unless MeshB meets any of them. To take a part out of a block that holds it whole, turn a clone of it inside
-// out by Mesh::FlipTriangleRotation, and add that to the block by AddMesh.
+// are kept or dropped as the operation asks.
+//
+// Parts of one mesh that overlap, touch or lie within each other count as one solid, without the walls between them.
+// Only MeshCutIn and MeshCutOut cut each part of MeshA by itself, and keep these walls. Parts of a mesh that has
+// cavities, too, may only lie within each other. To take a part out of a block that holds it whole, turn a clone of it
+// inside out by Mesh::FlipTriangleRotation, and add that to the block by AddMesh.
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
 // MeshCutOut. Faces that nearly coincide, as after rounding to floats, count as one if they part by no more than 2e-7

@@ -121,6 +121,49 @@ TEST(MeshBoolean, TheSurfaceOfASolidThatTouchesItselfIsCut) {
     }
 }
 
+// Boxes by the digits of their lowest and highest corners.
+GPolyhedron Assembly(const std::vector<std::string>& boxes) {
+    GPolyhedron all;
+    for (const std::string& digits : boxes) {
+        const auto corner = [&](std::size_t i) {
+            return GPointDouble(digits[i] - '0', digits[i + 1] - '0', digits[i + 2] - '0');
+        };
+        all = Shapes::Together(all, Shapes::Box(corner(4) - corner(0), 1, corner(0)));
+    }
+    return all;
+}
+
+TEST(MeshBoolean, PartsOfOneMeshMayTouchAndOverlap) {
+    const struct {
+        std::vector<std::string> a, b;
+        double areaInside, areaOutside;  // with the walls between the parts
+        double common, united, areaOfUnion;
+    } cases[] = {{{"121-333", "131-342", "333-454"}, {"221-443"}, 13, 28, 3, 13, 40},
+                 {{"133-355", "131-343"}, {"231-442", "232-354"}, 14, 35, 4, 14, 42},
+                 {{"132-354", "331-543", "213-434"}, {"313-535"}, 8, 52, 2, 22, 66},
+                 {{"332-554", "333-445"}, {"323-544"}, 11, 30, 2, 11, 34},
+                 {{"143-354", "223-434", "122-343"}, {"223-444", "114-325"}, 10, 31, 2, 12, 46}};
+    Random random(5);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.a[0]);
+        for (const double unit : {1.0, 0.001}) {
+            Matrix3x4 motion = random.Motion(10.0);
+            const auto placed = [&](const std::vector<std::string>& boxes) {
+                return Mesh(Shapes::Mapped(Assembly(boxes), [&](const GPointDouble& p) {
+                    return GPointDouble() + unit * GVector3(motion * p);
+                }));
+            };
+            const Mesh a = placed(c.a), b = placed(c.b);
+            const double square = unit * unit, cube = square * unit;
+            EXPECT_NEAR(AreaOf<MeshCutIn>(a, b) / square, c.areaInside, 1e-6);
+            EXPECT_NEAR(AreaOf<MeshCutOut>(a, b) / square, c.areaOutside, 1e-6);
+            EXPECT_NEAR(AreaOf<MeshUnion>(a, b) / square, c.areaOfUnion, 1e-6);
+            EXPECT_NEAR(VolumeOf<MeshUnion>(a, b) / cube, c.united, 1e-6);
+            EXPECT_NEAR(VolumeOf<MeshIntersect>(a, b) / cube, c.common, 1e-6);
+        }
+    }
+}
+
 TEST(MeshBoolean, UnionsOfSolidsThatTouchThemselvesHaveNoFolds) {
     const GPolyhedron a = Shapes::Together(Shapes::Box({2, 1, 1}, 1, {2, 1, 0}), Shapes::Cube(1.0, {4, 2, 0}));
     const GPolyhedron b = Shapes::Together(Shapes::Box({2, 2, 1}, 1, {2, 0, 0}), Shapes::Box({1, 2, 1}, 1, {4, 1, 1}));
@@ -561,8 +604,7 @@ TEST(MeshBoolean, APartWithinItsSolidVanishesWhetherItIsMetOrNot) {
         EXPECT_NEAR(VolumeOf<MeshSubtract>(a, b), 63.0 - common, 1e-9);
         EXPECT_NEAR(VolumeOf<MeshSubtract>(b, a), 64.0 - common, 1e-9);
         EXPECT_NEAR(VolumeOf<MeshUnion>(TurnedOver(a), b), -(63.0 + 64.0 - common), 1e-9);
-        const double ofPart = place.x == 3.0 ? 0.0 : 6.0;  // as a surface it stays, unless it is cut
-        EXPECT_NEAR(AreaOf<MeshCutIn>(a, b) + AreaOf<MeshCutOut>(a, b), 96.0 + 6.0 + ofPart, 1e-9);
+        EXPECT_NEAR(AreaOf<MeshCutIn>(a, b) + AreaOf<MeshCutOut>(a, b), 96.0 + 6.0 + 6.0, 1e-9);  // as a surface
     }
 }
 
@@ -610,6 +652,17 @@ TEST(MeshBoolean, TexturesBendWhereTheyDid) {  // at the diagonals of all faces
         ASSERT_TRUE(shown && before);
         EXPECT_NEAR(shown->x, before->x, 1e-6);
         EXPECT_NEAR(shown->y, before->y, 1e-6);
+    }
+}
+
+TEST(MeshBoolean, PartsOfOneMeshKeepTheirTextures) {
+    Mesh parts(Assembly({"111-222", "211-322", "212-323"})), tool(Shapes::Cube(1.0, {1.5, 1.25, 1.5}));
+    DrapeTexture(parts);
+    DrapeTexture(tool);
+    for (const auto operation : {MeshUnion::Compute, MeshCutOut::Compute}) {
+        auto [output, code] = operation({parts, tool});
+        EXPECT_EQ(code, ExitCode::Success);
+        for (Mesh& mesh : output.Meshes) EXPECT_LT(FarthestTextureShift(mesh), 1e-6);
     }
 }
 
