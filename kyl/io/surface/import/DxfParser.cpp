@@ -21,7 +21,10 @@ public:
             return true;
         }
         MeshVertex face[4];
-        if (!ReadFace(face)) return false;
+        if (!ReadFace(face)) {
+            ErrorCount = !m_HasEnd;
+            return false;
+        }
         Consumed = std::uint64_t(m_Lines.GetPosition());
 
         const auto take = [&](int a, int b, int c) {
@@ -43,9 +46,10 @@ public:
 private:
     // A fourth corner that isn't given is the third one.
     bool ReadFace(MeshVertex (&face)[4]) {
-        do {
+        for (std::string_view word; word != "3DFACE"; m_HasEnd |= word == "EOF") {
             if (!m_Lines.Next()) return false;
-        } while (General::TextScanner(m_Lines.Get()).TakeWord() != "3DFACE");
+            word = General::TextScanner(m_Lines.Get()).TakeWord();
+        }
         bool hasFourth = false;
         for (int code = -1; m_Lines.Next();) {
             General::TextScanner(m_Lines.Get()).Take(code);
@@ -65,6 +69,7 @@ private:
     FileContainer m_File;
     TextLines m_Lines;
     Quadrangles m_Quadrangles;
+    bool m_HasEnd = false;  // else the file broke off
 };
 
 }  // namespace

@@ -29,8 +29,10 @@ public:
             while (NextLine() && !m_Line.starts_with("Face_Count: ") && !m_Line.starts_with("Edge_Count: "))
                 if (!ReadVertex()) throw Exception::EFileError::E_SyntaxError(path.ToUtf8(), m_Lines.GetLineNumber());
             if (m_Points.size() - first < 3 || !SkipTo("Face_Count: ")) break;
-            while (NextLine() && ReadFace(first, report)) {
-            }
+            std::int64_t missing = 0;
+            TextScanner(m_Line.substr(std::string_view("Face_Count: ").size())).Take(missing);
+            while (NextLine() && ReadFace(first, report)) --missing;
+            ErrorCount += std::uint32_t(std::clamp<std::int64_t>(missing, 0, 1u << 31));  // where the file broke off
         }
         StoreValues();
         Total = ExpectedTriangles = m_Corners.size() / 3;

@@ -73,11 +73,12 @@ private:
     }
 
     bool ReadTextVertices(const FilePath& path) {
-        std::int32_t count = 0;
+        std::int32_t counts[2] = {};
         m_Line.remove_prefix(3);  // the counts may stand beside the keyword
-        while (!General::TextScanner(m_Line).Take(count) || count <= 0)
+        while (General::TextScanner(m_Line).TakeUpTo(counts) == 0 || counts[0] <= 0)
             if (!NextLine()) return false;
-        for (; count > 0; --count) {
+        m_FaceCount = counts[1];
+        for (; counts[0] > 0; --counts[0]) {
             if (!NextLine()) return false;
             double p[3];
             if (General::TextScanner(m_Line).TakeUpTo(p) != 3)
@@ -90,7 +91,9 @@ private:
     // False for a line that is no face, and at the end.
     bool ReadTextFace() {
         m_IsAtFaces = NextLine();
+        if (!m_IsAtFaces) ErrorCount += std::uint32_t(std::max(m_FaceCount, 0));  // the file broke off
         if (!m_IsAtFaces) return false;
+        --m_FaceCount;
         General::TextScanner line(m_Line);
         std::uint32_t count = 0, index = 0;
         if (!line.Take(count)) return false;
@@ -140,7 +143,7 @@ private:
     bool m_IsBinary = false;
     bool m_IsAtFaces = false;  // and not at the end
     std::int64_t m_CountWidth = 0;
-    std::int32_t m_FaceCount = 0;
+    std::int32_t m_FaceCount = 0;  // to come
     std::vector<GPointDouble> m_Vertices;
     std::vector<std::uint32_t> m_Face;  // the present one
     Quadrangles m_Quadrangles;

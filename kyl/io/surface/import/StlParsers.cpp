@@ -53,6 +53,12 @@ public:
     explicit AsciiStl(const FilePath& path)
         : m_Path(path), m_File(OpenToRead(path, EFileOpenMode::TextRead)), m_Lines(m_File) {
         Total = std::uint64_t(std::max<std::int64_t>(0, m_File.GetFileSize()));
+        if (Total == 0) return;  // a pipe has no size
+        char end[1000];          // the last line, with the name of the solid
+        m_File.SetPosition(FileContainer::Origin::End, -std::int64_t(std::min<std::uint64_t>(Total, sizeof end)));
+        const std::string_view text(end, m_File.Read(end, sizeof end, 1));
+        if (text.find("endsolid") == text.npos && text.find("ENDSOLID") == text.npos) ErrorCount = 1;  // it broke off
+        m_File.SetPosition(FileContainer::Origin::Start, 0);
     }
 
     bool Next(MeshVertex (&corners)[3], ParsedTriangleInfo&) override {
