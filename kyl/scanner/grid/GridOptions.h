@@ -51,8 +51,8 @@ struct GridOptions : IsMisalignedOptions {
     // millimetres: it wants to be above the scanner's drift, and below the steps and walls of the part.
     double MaxMergingDist = 1.0;
     double MaxTriangleFactor = 10.0;  // see IsSmallTriangle
-    // Holes of a grid are filled when all their rim is so near to one place in them, and those of the final mesh when
-    // they are no longer than a circle of this radius. 0: none.
+    // Holes of a grid are filled up to about this width, and those of the final mesh when they are no longer than a
+    // circle of this radius. 0: none.
     double MaxHoleSize = 0.0;
     // Rings of cells beside a seam between grids, over which their distance there is blended out. A seam also keeps so
     // far from the rim of a grid and from its steps; with 0 it may lie on them, and stay open.

@@ -9,15 +9,15 @@
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
 // points lie off it. It then faces the scanner, or, if nobody knows where that was, outwards, and land upwards, also
 // between houses. So does the floor of a box without a lid, unless it is about twice as deep as wide, or if long, four
-// times.
+// times. Where noise or large triangles tilt the floor, less depth is enough.
 //
 // Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
 //
 // A wall keeps its two sides if all points have scanning directions, and the standard deviation of their noise is at
-// most a third of its thickness. Without directions it may be an eighth, or a third where the cloud shows a whole plate
-// or blade, rims included; but walls thinner than two thirds of the distance between the vertices may get torn all the
-// same. Else the mesh may run to and fro between the sides, as one rough sheet, with Success: such a wall can't be told
-// from noise. And two scans that clearly don't agree can't be told from a wall.
+// most a third of its thickness. Without directions it may be an eighth; but walls thinner than two thirds of the
+// distance between the vertices may get torn all the same. Else the mesh may run to and fro between the sides, as one
+// rough sheet, with Success: such a wall can't be told from noise. And two scans that clearly don't agree can't be told
+// from a wall.
 //
 // With neither spacing nor deviation, every point becomes a vertex; those in exactly one place count as one. Only where
 // noise would tear such a mesh are the points smoothed first. If these then lie more than some four times as dense
@@ -73,7 +73,9 @@ public:
         // The spacing of the vertices, but without UnitLeafCount never finer than one for some 10 points. 0 offers
         // every point; below 0, its absolute value counts, and with a deviation all other points are then offered too.
         double MiniAverageDist = 0.0;
-        double SizeTriHole = 0.0;  // the longest side of triangles; 0 or less: any
+        // The longest side of triangles, but for a few that the refinement makes; 0 or less: any. With two spacings
+        // or less, the mesh gets holes.
+        double SizeTriHole = 0.0;
         // Leaves holes open where triangles would cut the mesh, and those of more than 5 edges that run out of sharp,
         // level corners, as most large ones do. Without it, the ragged holes of a noisy scan get patches that cross.
         bool StopFillingIfIntersection = false;

@@ -456,6 +456,18 @@ TEST(Mesh3D, FlatWalls) {
     EXPECT_GT(MeshOf(wall, 0.5, 0.01).ComputeSurface(), 0.85 * 19.8 * 19.8);
 }
 
+// Few points of a flat wall become vertices, but as many as triangles of that size need.
+TEST(Mesh3D, FlatWallsOfSmallTriangles) {
+    for (const double longest : {2.5, 3.0, 4.0}) {
+        Mesh3D::Input input{CloudOf(SurfacePoints::Box(20000))};
+        input.MiniAverageDist = 1.0;
+        input.DeviationError = 0.2;
+        input.SizeTriHole = longest;
+        SCOPED_TRACE(longest);
+        ExpectOneSolid(Mesh3D::Compute(input).Output.Mesh, 2);
+    }
+}
+
 // The cells of the cloud limit the first triangles of a piece. Here they are so small that no or few vertices start
 // one.
 TEST(Mesh3D, GridsWiderThanTheCells) {

@@ -101,7 +101,8 @@ iS3_GPolyMesh::iS3_GPolyMesh(const Mesh3D_internal& work)
       m_SmoothingRadius(work.GetSmoothingRadius()),
       m_RecomputesNormals(work.Input.ForceRecalculationOfCloudNormals),
       m_IsSpacingAutomatic(work.IsSpacingAutomatic),
-      m_MeanSpacing(work.MeanSpacing) {}
+      m_MeanSpacing(work.MeanSpacing),
+      m_LongestSide(work.Input.SizeTriHole) {}
 
 void iS3_GPolyMesh::AddPointsTetra(int mode, bool, int& inserted, Thermometer* progress, std::uint64_t limit,
                                    PointSelection& refused, int options) {
@@ -308,9 +309,12 @@ int iS3_GPolyMesh::Offer(const VoxelPoint& point, double squareFaceDistance, dou
 }
 
 // Of a flat wall, only the rim would become vertices, and no surface would be found between them. So before points are
-// refused for lying on a face, those go in that have no vertex within two spacings. With four, boxes got holes.
+// refused for lying on a face, those go in that have no vertex within two spacings. With four, boxes got holes. The
+// sides of triangles then are up to twice as long, and one spacing more: nearer vertices keep them within the caller's
+// limit.
 int iS3_GPolyMesh::InsertIfLonely(const VoxelPoint& point) {
-    const double distance = std::max(2.0 * m_MeanSpacing, std::sqrt(MinimumSquareDistance));
+    const double farthest = m_LongestSide > 0.0 ? (m_LongestSide - m_MeanSpacing) / 2.0 : HUGE_VAL;
+    const double distance = std::max(std::min(2.0 * m_MeanSpacing, farthest), std::sqrt(MinimumSquareDistance));
     return Offer(point, 0.0, distance * distance) == GPolyVolum::Inserted;
 }
 

@@ -121,6 +121,7 @@ private:
     bool m_RecomputesNormals;
     bool m_IsSpacingAutomatic;
     double m_MeanSpacing;
+    double m_LongestSide;  // of triangles; 0 or less: any
 };
 
 }  // namespace kyl::Algo::Reconstruction
