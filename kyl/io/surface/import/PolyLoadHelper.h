@@ -38,7 +38,8 @@ struct LoadParameters {
 struct LoadResult {
     enum class Status : std::uint32_t { Built = 0, Counted = 1, UnknownFormat = 2 };
 
-    std::uint32_t Code = 0;  // faces and triangles that were refused; how many there are with CountOnly
+    // Faces and triangles that were refused, or are missing where a text breaks off; how many there are with CountOnly.
+    std::uint32_t Code = 0;
     std::unique_ptr<GPolyhedron> Mesh;
     Math::Algebra::GPointDouble Min{2e100, 2e100, 2e100}, Max{-2e100, -2e100, -2e100};  // of what was reduced
     // Of MeshImportFormat::IndexedTriangles, unless reduced: which record a triangle was made of, by its table index.
