@@ -82,8 +82,8 @@ std::vector<Solid> FindSolids(const MeshCore& mesh) {
     return solids;
 }
 
-// Each of the present solids counts for the former one whose box is most like its own; of several in one place, for the
-// one that has least so far.
+// Each of the present solids counts for the former one whose box is most like its own, unless it faces the other way;
+// of several in one place, for the one that has least so far. One that has grown counts as if it had shrunk as much.
 std::vector<double> FindVolumesLeft(const std::vector<Solid>& former, const std::vector<Solid>& present) {
     std::vector<std::uint32_t> indices(former.size());
     std::iota(indices.begin(), indices.end(), 0u);
@@ -93,6 +93,7 @@ std::vector<double> FindVolumesLeft(const std::vector<Solid>& former, const std:
         std::uint32_t best = 0;
         double least = std::numeric_limits<double>::max();
         tree.ForEachMeeting(solid.Box, [&](std::uint32_t i) {
+            if (std::signbit(former[i].Volume) != std::signbit(solid.Volume)) return;
             const GBBox& box = former[i].Box;
             const double difference = (box.GetLowerPt() - solid.Box.GetLowerPt()).SquareLength() +
                                       (box.GetUpperPt() - solid.Box.GetUpperPt()).SquareLength();
@@ -101,6 +102,8 @@ std::vector<double> FindVolumesLeft(const std::vector<Solid>& former, const std:
         });
         if (least < std::numeric_limits<double>::max()) left[best] += std::abs(solid.Volume);
     }
+    for (std::size_t i = 0; i < former.size(); ++i)
+        if (const double whole = std::abs(former[i].Volume); left[i] > whole) left[i] = whole * whole / left[i];
     return left;
 }
 

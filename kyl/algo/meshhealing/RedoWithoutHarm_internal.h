@@ -25,7 +25,7 @@ struct RedoRules {
     bool KeepsSurface = false;
     // IsHeldToReach and KeepsSurface count the first time only: then just the vertices where it went wrong stay.
     bool IsHeldOnce = false;
-    // No closed piece may lose a third of it, as thin plates may within the reach.
+    // No closed piece may lose a third of it, gain half of it or turn inside out, as thin plates may within the reach.
     bool KeepsVolume = false;
     // The places where vertices stay grow by small steps, in up to twice as many rounds: for work that is soon done,
     // and whose result suffers much from each vertex that stays.

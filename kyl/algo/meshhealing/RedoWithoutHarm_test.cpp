@@ -166,6 +166,18 @@ TEST(RedoWithoutHarm, OfManyPlatesNoneLosesMuchVolume) {
     EXPECT_GE(mesh.ComputeVolume(), 0.75 * 16.0 * Count);
 }
 
+TEST(RedoWithoutHarm, APlateIsNeitherTurnedInsideOutNorMadeTwiceAsThick) {
+    for (const double factor : {-1.0, 2.0}) {
+        SCOPED_TRACE(factor);
+        Mesh mesh(Shapes::Box({4.0, 4.0, 1.0}));
+        EXPECT_TRUE(RedoWithoutHarm(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>& stays, Thermometer*) {
+            for (MeshVertex* const v : mesh.GetVertices())
+                if (stays.empty() || !stays[v->TableIndex]) v->Position.z *= factor;
+        }));
+        EXPECT_EQ(mesh.ComputeVolume(), 16.0);
+    }
+}
+
 TEST(RedoWithoutHarm, PlatesInTheSamePlaceHaveLostNothing) {
     const GPolyhedron plate = Shapes::Box({4.0, 4.0, 1.0});
     Mesh mesh(Shapes::Together(Shapes::Together(plate, plate), Shapes::Moved(plate, {40.0, 0.0, 0.0})));

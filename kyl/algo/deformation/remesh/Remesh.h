@@ -8,14 +8,14 @@
 // Without PreserveSharpEdges, these get round: at right angles by about an edge's length, at the corners of thin walls
 // by two or three, and a wedge as thin as a blade gets shorter by up to five. Where a wall is thinner than the edges
 // are long, its sides may come to cross. Vertices are then moved apart at the end. Where triangles would still cross or
-// lie on each other, and didn't before, or a closed piece would lose a third of its volume, all is done again, and the
-// surface there keeps its shape: bends lose vertices only where they are straight or gently round, and flat faces get
-// new triangles in them, as do round ones of needles. So it does when adaptive, where the surface would move by more
-// than twice the tolerance and 0.6 of the minimum length; but beside such places, up to a fiftieth of a machined part
-// still moves by mostly two to four times as much, and a few corners by seven. The last places where all that doesn't
-// help get their triangles back, as far as the next edges that stayed; if these are most of the mesh, the code tells.
-// Triangles that crossed or lay on each other before may still do so, in the same places: once they are split, these
-// are more pairs of smaller ones.
+// lie on each other, and didn't before, or a closed piece would lose a third of its volume, gain half of it or turn
+// inside out, all is done again, and the surface there keeps its shape: bends lose vertices only where they are
+// straight or gently round, and flat faces get new triangles in them, as do round ones of needles. So it does when
+// adaptive, where the surface would move by more than twice the tolerance and 0.6 of the minimum length; but beside
+// such places, up to a fiftieth of a machined part still moves by mostly two to four times as much, and a few corners
+// by seven. The last places where all that doesn't help get their triangles back, as far as the next edges that stayed;
+// if these are most of the mesh, the code tells. Triangles that crossed or lay on each other before may still do so, in
+// the same places: once they are split, these are more pairs of smaller ones.
 //
 // Triangles that are turned against their neighbours, as in some files, are turned back; after a failure, such a mesh
 // is as it was. Where they can't all agree, as on a Moebius strip, the surface gets a border across it: both its sides
