@@ -523,6 +523,22 @@ TEST(HealMesh, SeesWhatLiesOnAFaceInAnyUnit) {
     }
 }
 
+// The equator lay in the sheet, and is rounded to both sides of it.
+TEST(HealMesh, ABallThatASheetHalvesStaysABall) {
+    const GPolyhedron sheet = Patch(5, 4, [](double u, double v) { return GPointDouble(0, 10 * u - 5, 8 * v - 4); });
+    for (int i = 0; i < 20; ++i) {
+        SCOPED_TRACE(i);
+        const GPolyhedron ball = Moved(Sphere(2, 2.0), {0, 0.1 * i - 1, 0});
+        const Mesh both = Mapped(Together(ball, sheet), [](const GPointDouble& p) {
+            return GPointDouble(float(300 + 0.8 * p.x - 0.6 * p.y), float(500 + 0.6 * p.x + 0.8 * p.y), float(p.z));
+        });
+        const Mesh healed = Healed(both, 2e-4);
+        ExpectSound(healed);
+        EXPECT_EQ(healed.CountPieces(false), 2u);
+        EXPECT_NEAR(healed.ComputeSurface(), both.ComputeSurface(), 1e-2);
+    }
+}
+
 TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {
     for (const double height : {0.01, 1.0}) {
         SCOPED_TRACE(height);

@@ -104,10 +104,11 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     const std::optional<Parts> parts = FindParts(joined, solids, tolerance, stages.Next());
     if (!parts) return {};
 
+    // Where edges of a solid lay in a sheet, until a file rounded them, slivers are left beside the cuts: to be welded.
     auto [healed, code] = HealMesh::Compute({.Mesh = &parts->WithSheets,
                                              .Tolerance = tolerance,
                                              .InitialSteps = {MeshAnalysis},
-                                             .ParallelSteps = {SplitTriangleByIntersections},
+                                             .ParallelSteps = {SplitTriangleByIntersections, MergeVerticesAndTriangle},
                                              .FinalSteps = {ReorientNormals},
                                              .ProgressBar = stages.Next()});
     if (code != HealMesh::ExitCode::Success) return {};
