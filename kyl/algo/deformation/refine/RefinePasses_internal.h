@@ -66,10 +66,9 @@ struct ScanRules {
 std::vector<bool> FindFitting(const Projection& projection, double deviation, const ScanRules& rules);
 // Moves vertices by what the points around them still ask for beyond their noise. It needs no records.
 void Settle(const Projection& projection, const std::function<bool(const MeshVertex&)>& moves);
-// Takes points away from the projection's cloud, which is given once more: those whose triangle has such a corner
-// nearest to them.
-void DropPointsBeside(const Projection& projection, GCloud& cloud,
-                      const std::function<bool(const MeshVertex&)>& isNearest);
+// Takes points away from the projection's cloud, which is given once more: by what holds of their triangles.
+void DropPoints(const Projection& projection, GCloud& cloud,
+                const std::function<bool(const Triangle& nearest, const GPointDouble& point)>& isDropped);
 // These two, and then the displacements. "uncovered" is called on several threads.
 void Project(const Projection& projection, const Records& records, const std::function<void(MeshVertex&)>& uncovered);
 void Deform(MeshCore& mesh, const Records& records, short mode);

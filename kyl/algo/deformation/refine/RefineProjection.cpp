@@ -445,15 +445,13 @@ void Settle(const Projection& in, const std::function<bool(const MeshVertex&)>& 
     MoveWithoutCrossings(*in.Poly, move, in.Progress);
 }
 
-void DropPointsBeside(const Projection& in, GCloud& cloud, const std::function<bool(const MeshVertex&)>& isNearest) {
+void DropPoints(const Projection& in, GCloud& cloud,
+                const std::function<bool(const Triangle& nearest, const GPointDouble& point)>& isDropped) {
     std::vector<Data::Cloud::GCloudPointRef> dropped;  // afterwards, for the search goes by their numbers
     VisitPoints(
         in, 0, cloud.GetNumber(), in.Progress, [](const Triangle& t, const GPointDouble&, int) { return &t; },
         [&](const Triangle& t, const PointRef& point) {
-            const GPointDouble p = in.Cloud->GetPoint(point.Ref);
-            const MeshVertex* const nearest = *std::ranges::min_element(
-                t.Vertex, {}, [&](const MeshVertex* v) { return (v->Position - p).SquareLength(); });
-            if (isNearest(*nearest)) dropped.push_back(point.Ref);
+            if (isDropped(t, in.Cloud->GetPoint(point.Ref))) dropped.push_back(point.Ref);
         });
     for (const auto& point : dropped) cloud.SetBit(point, false);
 }

@@ -140,14 +140,23 @@ private:
     }
 
     // Mostly only a few places are left to refine.
-    std::unique_ptr<GCloud> LaterRound(const GCloud& cloud, std::size_t round) {
+    std::unique_ptr<GCloud> LaterRound(GCloud& cloud, std::size_t round) {
         m_WholeCount = m_Mesh.GetTriangleCount();
-        const auto part = m_In.WorkOnSelection || !m_Steps.MovesSelectedOnly()
-                              ? nullptr
-                              : PartInWork::TakeSelected(m_Mesh.Convert(), m_In.JudgingReach, m_In.MaxTriangles);
+        const auto part = m_In.WorkOnSelection || !m_Steps.MovesSelectedOnly() ? nullptr : TakePart(cloud);
         std::unique_ptr<GCloud> left = Round(cloud, round, /*grows=*/false);
         if (part && !part->PutBack()) throw Exception::ImpossibleOperation();
         return left;
+    }
+
+    // Points beside it go, too: without their own triangles, they would pull the nearest of the others, such as the far
+    // side of a wall.
+    std::unique_ptr<PartInWork> TakePart(GCloud& cloud) {
+        GPolyhedron& mesh = m_Mesh.Convert();
+        Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
+        auto part = PartInWork::TakeSelected(mesh, m_In.JudgingReach, m_In.MaxTriangles);
+        if (part)
+            Drop(cloud, octree, [&](const Triangle& t, const GPointDouble&) { return !mesh.Triangles.IsPresent(&t); });
+        return part;
     }
 
     void Settle(const GCloud& cloud) {
@@ -244,17 +253,26 @@ private:
         return std::sqrt(*middle);
     }
 
+    // By their nearest triangles.
+    void Drop(GCloud& points, Data::Primitive::TriangleSearchOctree& octree,
+              const std::function<bool(const Triangle&, const GPointDouble&)>& isDropped) {
+        DropPoints({.Cloud = &points,
+                    .Poly = &m_Mesh.Convert(),
+                    .Search = &octree,
+                    .RejectBorderPoints = false,
+                    .DistanceMax = m_Distance,
+                    .CosAngleMax = m_In.CosAngleMax},
+                   points, isDropped);
+    }
+
     // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
     bool GrowBorders(GCloud& beyondBorders, GCloud& left) {
         if (!m_Barren.empty()) {
             Data::Primitive::TriangleSearchOctree octree(m_Mesh.Convert(), nullptr);
-            DropPointsBeside({.Cloud = &beyondBorders,
-                              .Poly = &m_Mesh.Convert(),
-                              .Search = &octree,
-                              .RejectBorderPoints = false,
-                              .DistanceMax = m_Distance,
-                              .CosAngleMax = m_In.CosAngleMax},
-                             beyondBorders, [&](const MeshVertex& v) { return m_Barren.contains(&v); });
+            Drop(beyondBorders, octree, [&](const Triangle& t, const GPointDouble& p) {
+                return m_Barren.contains(*std::ranges::min_element(
+                    t.Vertex, {}, [&](const MeshVertex* v) { return (v->Position - p).SquareLength(); }));
+            });
         }
         m_KeptEdges.reset();
         const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);

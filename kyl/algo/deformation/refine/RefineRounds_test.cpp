@@ -629,6 +629,37 @@ TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
     }
 }
 
+// They refine a corner of the mesh, and keep two points for each further round.
+struct StepsInACorner : FailingSteps {
+    explicit StepsInACorner(Mesh& mesh) : FailingSteps(mesh, GPolyhedron::ToleranceMeshDone) {}
+    void Begin() override {
+        for (MeshVertex* const v : Target.GetVertices()) v->SetAttribSelect(v->Position.x < 3 && v->Position.y < 3);
+    }
+    bool MovesSelectedOnly() const override { return true; }
+    void Fit(const GCloud& cloud, double, GCloud*, bool, Thermometer*) override {
+        PointCounts.push_back(cloud.GetNumber());
+    }
+    void RegenCloud(GCloud& clone, bool, double&, int&) override {
+        for (const unsigned i : {0u, 1u}) clone.SetBit({0, i}, true);
+    }
+    void Split(const GCloud&) override {}
+
+    std::vector<std::uint64_t> PointCounts;
+};
+
+// Their nearest triangle is left out, and any other is too far away for them.
+TEST(RunRounds, PointsBesideThePlacesThatAreLeftPullNothing) {
+    const PointCloud cloud = Clouds::From({{1, 1, 0.1}, {50, 50, 0.1}});
+    const Deformation::Refinement::Settings settings(RemeshWithCloudInterpolated::Input{.Cloud = cloud});
+    Mesh mesh(Shapes::Sheet(100, 100));
+    const Data::Surface::MeshEdit edit(mesh.Convert());
+    StepsInACorner steps(mesh);
+    RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, {}, steps);
+    ASSERT_GT(steps.PointCounts.size(), 2u);
+    EXPECT_EQ(steps.PointCounts[0], 2u);
+    EXPECT_EQ(steps.PointCounts[1], 1u);
+}
+
 TEST(RemeshWithoutCloud, AtMostFlipsEdges) {
     using Code = RemeshWithoutCloud::ExitCode;
     const auto run = [](Mesh& mesh, const RemeshWithoutCloud::Input& input) {
