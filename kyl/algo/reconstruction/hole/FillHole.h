@@ -49,7 +49,8 @@ public:
         bool StopIfIntersection = false;
         // Other than 0: the patch becomes a smooth surface, as tight as that. At 1 it goes on where the mesh around it
         // ends, so the missing lid of a pipe becomes a dome. More bulges farther, till the patch stands upright; less
-        // than 0 dents it, as far at most.
+        // than 0 dents it, as far at most. But behind a ragged border, as scans have, a tension near 0 bulges it, too,
+        // and it may take -1 to be level.
         double Tension = 0.0;
         General::Thermometer* ProgressBar = nullptr;
         // For callers that check the patch: admits triangles that fold back, and takes back none after a failure. Holes
