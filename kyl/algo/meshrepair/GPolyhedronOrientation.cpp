@@ -26,7 +26,8 @@ using Primitive::PreviousCorner;
 namespace {
 
 constexpr double ParallelEdges = 0.9999, ParallelFaces = 0.999;  // cosines
-constexpr double WeightOfNormals = 0.1;                          // against the votes of borders that run side by side
+constexpr double Slanted = 0.7;          // 45 degrees: of faces that meet at more, borders tell though they are ragged
+constexpr double WeightOfNormals = 0.1;  // against the votes of borders that run side by side
 
 // The edge nearest to a segment; among equals a free one that is parallel to it.
 int NearestEdge(const Triangle& t, const GPointDouble& a, const GPointDouble& b) {
@@ -54,7 +55,8 @@ double Vote(const Triangle& t, int edge, const Triangle& other) {
         if (overlaps && std::abs(facing) > ParallelFaces) return WeightOfNormals * facing;
         GVector3 border = EdgeOf(other, near);
         const double length = border.Normalize(), cosine = Dot(border, direction);
-        if (std::abs(cosine) > ParallelEdges) return cosine < 0.0 ? length : -length;
+        if (std::abs(cosine) > (std::abs(facing) < Slanted ? Slanted : ParallelEdges))
+            return cosine < 0.0 ? length : -length;
     }
     return WeightOfNormals * EdgeOf(t, edge).Length() * facing;
 }

@@ -52,6 +52,22 @@ TEST(OrientMeshes, TellsHowSureItIs) {
     }
 }
 
+// Scans end so beside the sharp edges of a part.
+TEST(OrientMeshes, RaggedBordersTellWhereFacesMeetAtAnAngle) {
+    for (const double fold : {1.2, std::numbers::pi / 2, 2.0}) {
+        const GPolyhedron flat = Shapes::Sheet(4, 4);
+        GPolyhedron first(flat), second = Shapes::Mapped(flat, [&](const GPointDouble&p) {
+                                     const double x = p.x - 4.0 - (p.x == 4.0 && int(p.y) % 2 == 0 ? 0.05 : 0.0);
+                                     return GPointDouble(x * std::cos(fold), p.y, -x * std::sin(fold));
+                                 });
+        for (const bool isInverted : {false, true}) {
+            if (isInverted) second.Invert(0);
+            std::vector<GPolyhedron*> meshes{&first, &second};
+            EXPECT_EQ(GPolyhedron::Orient_Private(meshes, nullptr, nullptr, 0.0) & 1, isInverted) << fold;
+        }
+    }
+}
+
 TEST(OrientMeshes, JoinsLooseTrianglesOfAnyClosedShape) {
     std::mt19937 random(1);
     for (const GPolyhedron& shape : {Shapes::Cube(), Shapes::Tetrahedron(), Shapes::Sphere(2), Shapes::Torus()}) {
