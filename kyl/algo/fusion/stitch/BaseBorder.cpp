@@ -123,7 +123,9 @@ void LocateStart(BorderEdge& e, const BorderEdge& before, const Mesh& overlappin
     }
     const GPointDouble p = e.Start->Position + e.Arrival.Offset;
     const MeshPoint foot = NearestPoint(overlapping, p, normal, reach);
-    if (!foot || LiesBeyondBorder(*foot.Face, p)) return;
+    // Of a mesh that stands square to the base, it passes over triangles by rounding alone, also those at the border.
+    const MeshPoint any = NearestPoint(overlapping, p, {}, {reach.MaxDistance});
+    if (!foot || LiesBeyondBorder(*foot.Face, p) || LiesBeyondBorder(*any.Face, p)) return;
     std::array<double, 3> weights = WeightsIn(*foot.Face, foot.Point);
     double sum = 0.0;
     for (double& weight : weights) sum += weight = std::max(weight, LeastWeight);

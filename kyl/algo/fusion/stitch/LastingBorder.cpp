@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <numeric>
 
+#include "kyl/algo/fusion/stitch/FreeEdge_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -31,25 +32,6 @@ constexpr double Rounding = 1e-9;    // of a barycentric weight, on an edge
 constexpr double Beside = 1e-3;      // of the tolerance: off an edge, but still in a narrow gap
 constexpr double Alongside = 0.02;   // of an edge: triangles that only end near it are farther from its middle
 
-struct FreeEdge {
-    const Triangle* Face;
-    int Edge;
-
-    GPointDouble At(double share) const {
-        const GPointDouble &a = Face->Corner(Edge), &b = Face->Corner(Data::Primitive::NextCorner(Edge));
-        return a + share * (b - a);
-    }
-    GVector3 Outwards() const { return Cross(At(1.0) - At(0.0), Face->GetNormal(1)).Normalized(); }
-};
-
-std::vector<FreeEdge> FreeEdgesOf(const Mesh& mesh) {
-    std::vector<FreeEdge> edges;
-    for (const Triangle* const t : CoreOf(mesh).Triangles)
-        for (const int k : {0, 1, 2})
-            if (!t->Neighbor[k]) edges.push_back({t, k});
-    return edges;
-}
-
 bool IsAlike(const Triangle& t, const GVector3& normal) { return Dot(normal, t.GetNormal(1)) >= AlikeCosine; }
 
 bool LiesOn(const Mesh& mesh, const GPointDouble& p, const GVector3& normal, const Reach& reach) {
@@ -61,7 +43,7 @@ bool LiesOn(const Mesh& mesh, const GPointDouble& p, const GVector3& normal, con
 // The middles of free edges that triangles touch, or nearly so, which don't hang on theirs; but for the back of a thin
 // wall.
 std::vector<GPointDouble> FindOpenSeams(const Mesh& mesh, double tolerance) {
-    const std::vector<FreeEdge> edges = FreeEdgesOf(mesh);
+    const std::vector<FreeEdge> edges = FreeEdgesOf(CoreOf(mesh));
     if (edges.empty()) return {};
     const auto& triangles = CoreOf(mesh).Triangles;
     std::vector<std::uint32_t> indices(triangles.size());
@@ -99,7 +81,7 @@ LastingBorder::LastingBorder(const Mesh& base, const Mesh& overlapping, double t
 
 void LastingBorder::Add(const Mesh& mesh, const Mesh& other) {
     const Reach own{OwnReach * m_Reach.MaxDistance, /*KeepTriangleOrientation=*/true};
-    const std::vector<FreeEdge> edges = FreeEdgesOf(mesh);
+    const std::vector<FreeEdge> edges = FreeEdgesOf(CoreOf(mesh));
     std::vector<std::array<bool, Stretches + 1>> lasts(edges.size());
     ParallelForEach(Indices(edges), [&](std::size_t i) {
         const GVector3 normal = edges[i].Face->GetNormal(1), outwards = edges[i].Outwards();
@@ -138,7 +120,7 @@ bool LastingBorder::IsExceededBy(Mesh& sewn) const {
         });
     };
     std::vector<std::pair<FreeEdge, GPointDouble>> others;
-    for (const FreeEdge& edge : FreeEdgesOf(sewn))
+    for (const FreeEdge& edge : FreeEdgesOf(CoreOf(sewn)))
         for (const double share : {0.25, 0.5, 0.75})
             if (const GPointDouble p = edge.At(share); !isExpected(p)) others.emplace_back(edge, p);
     if (others.empty()) return false;

@@ -8,11 +8,13 @@
 // than the tolerance, or face opposite ways, the seam stays open; meshes that never meet become pieces of one.
 // Where triangles at the seam cross or leave a gap, as beside sharp edges, those around make room for new ones. Short
 // slots of the part pass for such gaps where they are hardly wider than the tolerance.
-// A border of the base that passes close to a border or a sharp edge of the other mesh is laid onto it. Parts of one
-// mesh that were cut along its edges are joined as they were, without cutting anything. Choose the tolerance just above
-// the gap between the meshes, and for scans the distance between their points, since their borders are ragged. Even so,
-// one stitch in fifteen leaves a hole of a triangle or two with Success: MeshHole::AllOf finds it. A tolerance of
-// several edges may fold the seam on creased ground.
+// A border of the base that passes close to a border or a sharp edge of the other mesh is laid onto it. Where the two
+// borders run side by side within the tolerance, as when both scans end before a sharp edge of the part, the gap is
+// filled; but not from one side of a thin wall to the other. Parts of one mesh that were cut along its edges are joined
+// as they were, without cutting anything. Choose the tolerance just above the gap between the meshes, and for scans the
+// distance between their points, since their borders are ragged. Even so, one stitch in fifteen leaves a hole of a
+// triangle or two with Success: MeshHole::AllOf finds it. A tolerance of several edges may fold the seam on creased
+// ground.
 //
 // Cracks no wider than files round places, where a row of edges lies along a longer one, are closed first.
 // The base loses only unused vertices, folded border triangles, and closed crumbs (up to a hundredth of its largest
@@ -58,8 +60,7 @@ public:
         // Stitched, but the result lacks surface that one of the meshes had, over three tolerances or more; or a gap at
         // the seam, however narrow, could only be filled in part; or a border that lies on the other mesh, or beside
         // its border, is still open. Each leaves a hole, or a face twice. An open ring of more than 50 edges passes for
-        // an outline or a slot of the part, with Success, unless it is narrower than three tolerances, and one mesh
-        // ends along either side.
+        // an outline or a slot of the part, with Success.
         SurfaceLost = 5,
         // Stitched, but some triangles of the result lie on each other or cross, which neither mesh had: mostly at the
         // seam, where the tolerance is longer than the edges.

@@ -144,6 +144,7 @@ TEST(StitchMeshes, BordersMayRunThroughVerticesAndAlongEdges) {
                  {"one grid", 8, {5, 0, 0}, 104},           {"one grid, lifted", 8, {5, 0, 0.1}, 104},
                  {"corner over corner", 8, {5, 5, 0}, 119}, {"half a cell along", 8, {5.5, 0.5, 0}, 109.25},
                  {"abutting", 8, {8, 0, 0}, 128},           {"abutting, other cells", 11, {8, 0, 0}, 128},
+                 {"a gap apart", 8, {8.2, 0, 0}, 129.6},    {"a gap apart, other cells", 11, {8.2, 0, 0}, 129.6},
                  {"much finer", 48, {5, 3, 0.05}, 113},     {"much coarser", 1, {5, 3, 0.05}, 113}};
     for (const auto& c : cases) {
         for (const GPointDouble& origin : {GPointDouble(), GPointDouble(2.6e6, 5.4e6, 400)}) {
@@ -484,7 +485,34 @@ TEST(StitchMeshes, AFaceAndTheRestOfABoxClose) {
     }
 }
 
-// It is narrower than three tolerances, and has more than 50 edges.
+// Neither border comes near the other mesh, so nothing is cut.
+TEST(StitchMeshes, LidsAndSidesOfABoxClose) {
+    constexpr double side = 20.0, gap = 0.3;
+    const auto isLid = [](const GPointDouble& p) { return p.z < 1e-6 || p.z > side - 1e-6; };
+    const GPolyhedron box = Shapes::GriddedCube(20, side);
+    for (const double turn : {0.0, 0.001, 0.7}) {
+        for (const int bits : {0, 8}) {
+            SCOPED_TRACE(std::to_string(turn) + " " + std::to_string(bits));
+            Random random(3);
+            const auto before = [&](double x) {
+                return std::clamp(x, random.Number(0.0, gap), side - random.Number(0.0, gap));
+            };
+            const auto turned = [&](double x, double y, double z) {
+                return GPointDouble(x * std::cos(turn) - z * std::sin(turn), y,
+                                    x * std::sin(turn) + z * std::cos(turn));
+            };
+            const Mesh lids =
+                           Shapes::Mapped(Shapes::Without(box, std::not_fn(isLid)),
+                                          [&](const GPointDouble&p) { return turned(before(p.x), before(p.y), p.z); }),
+                       sides = Shapes::Mapped(Shapes::Without(box, isLid),
+                                              [&](const GPointDouble&p) { return turned(p.x, p.y, before(p.z)); });
+            ExpectSolid(Stitched(lids, sides, Options(bits, 2.0 * gap)));
+            ExpectSolid(Stitched(sides, lids, Options(bits, 2.0 * gap)));
+        }
+    }
+}
+
+// It has more than 50 edges.
 TEST(StitchMeshes, ASlotThatBothScansHaveStays) {
     const auto scan = [](double from, double to, double cell) {
         const GPolyhedron sheet = Shapes::Patch(int((to - from) / cell), 19, [=](double u, double v) {

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <cassert>
-#include <cmath>
 #include <cstdint>
 #include <iterator>
 #include <map>
@@ -38,7 +37,7 @@ using Reconstruction::MeshHole;
 
 namespace {
 
-constexpr unsigned MostEdges = 50;                   // a longer border is an outline, a slot, or narrow
+constexpr unsigned MostEdges = 50;                   // a longer border is an outline
 constexpr unsigned MostEdgesAround = 2 * MostEdges;  // the same where triangles around a gap were taken out
 
 using Corners3D = std::array<GPointDouble, 3>;
@@ -65,55 +64,20 @@ bool Fill(Mesh& mesh, MeshHole& hole) {
            FillHole::ExitCode::Success;
 }
 
-// The normal of the hole, twice as long as its area.
-GVector3 EnclosedBy(const MeshHole& hole) {
-    const GPointDouble& origin = hole.GetContour()->First->BorderVertex->Position;
-    GVector3 enclosed;
-    hole.ForEachCell([&](const KylContTriExtCell& cell) {
-        enclosed += Cross(cell.BorderVertex->Position - origin, cell.Next->BorderVertex->Position - origin);
-    });
-    return enclosed;
-}
-
-// On average. It may run round a whole face, as between that and the rest of a part.
-bool IsNarrow(const MeshHole& hole, double width) { return EnclosedBy(hole).Length() < width * hole.Length(); }
-
-// Those where one mesh ends along most of one side, and the other one along the other side: beside the sharp edges of a
-// part, scans leave such gaps. Along a slot of the part, one of them has both sides.
-std::vector<MeshHole> FindBetween(const HarmJudge& base, const HarmJudge& overlap, const std::vector<MeshHole>& holes,
-                                  double tolerance, double width) {
-    std::vector<GPointDouble> within;                     // by a tolerance, from each edge
-    std::vector<std::pair<std::size_t, double>> lengths;  // and of which hole
-    for (std::size_t i = 0; i < holes.size(); ++i)
-        holes[i].ForEachCell([&](const KylContTriExtCell& cell) {
-            const GVector3 edge = cell.Next->BorderVertex->Position - cell.BorderVertex->Position;
-            within.push_back(cell.BorderVertex->Position + 0.5 * edge +
-                             tolerance * Cross(cell.BorderTriangle->GetNormal(1), edge).Normalized());
-            lengths.emplace_back(i, edge.Length());
-        });
-    const std::vector<double> toBase = base.FindDistances(within, tolerance + width),
-                              toOverlap = overlap.FindDistances(within, tolerance + width);
-    std::vector<double> ofBase(holes.size()), ofOverlap(holes.size());
-    for (std::size_t i = 0; i < within.size(); ++i) {
-        const auto [nearer, farther] = std::minmax(toBase[i], toOverlap[i]);
-        if (nearer <= tolerance && farther > tolerance && std::isfinite(farther))
-            (toBase[i] < toOverlap[i] ? ofBase : ofOverlap)[lengths[i].first] += lengths[i].second;
-    }
-    std::vector<MeshHole> between;
-    for (std::size_t i = 0; i < holes.size(); ++i)
-        if (4.0 * std::min(ofBase[i], ofOverlap[i]) > holes[i].Length())  // of which each side is a half
-            between.push_back(holes[i]);
-    return between;
-}
-
 // The triangles of a small sheet, such as a crumb at the seam, if the hole is its outline: a patch would be its back.
 std::vector<Triangle*> SheetWithin(const MeshHole& hole) {
     constexpr double MostBent = 1.5;  // times the area that it encloses; half a ball has twice that
-    double areaLeft = MostBent * EnclosedBy(hole).Length() / 2.0;
+    const KylContTriExtCell& first = *hole.GetContour()->First;
+    GVector3 enclosed;
+    hole.ForEachCell([&](const KylContTriExtCell& cell) {
+        const GPointDouble& origin = first.BorderVertex->Position;
+        enclosed += Cross(cell.BorderVertex->Position - origin, cell.Next->BorderVertex->Position - origin);
+    });
+    double areaLeft = MostBent * enclosed.Length() / 2.0;
     std::vector<Triangle*> sheet;
     std::vector<bool> isReached;
     const auto isSmall = [&](const Triangle&, int) { return areaLeft >= 0.0; };
-    Data::Surface::VisitFlooded(*hole.GetContour()->First->BorderTriangle, isSmall, isReached, [&](Triangle& t) {
+    Data::Surface::VisitFlooded(*first.BorderTriangle, isSmall, isReached, [&](Triangle& t) {
         sheet.push_back(&t);
         areaLeft -= t.GetArea();
     });
@@ -265,19 +229,12 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     const GPolyhedron& mesh = m_BaseMesh.Convert();
     std::unordered_set<const MeshVertex*> atCut(m_InBase.begin(), m_InBase.end());
     atCut.insert(m_Seam.begin(), m_Seam.end());
-    const double width = LossReach * m_Reach.MaxDistance;
-    std::vector<MeshHole> narrow, small;
-    for (const MeshHole& hole : MeshHole::AllOf(m_BaseMesh)) {
+    std::vector<MeshHole> holes = MeshHole::AllOf(m_BaseMesh);
+    std::erase_if(holes, [&](const MeshHole& hole) {
         bool isAtCut = false;
         hole.ForEachCell([&](const auto& cell) { isAtCut |= atCut.contains(cell.BorderVertex); });
-        if (isAtCut && hole.Size() <= MostEdges)
-            small.push_back(hole);
-        else if (isAtCut && IsNarrow(hole, width))
-            narrow.push_back(hole);
-    }
-    std::vector<MeshHole> holes = FindBetween(*m_BaseJudge, *m_OverlapJudge, narrow, m_Reach.MaxDistance, width);
-    holes.insert(holes.end(), small.begin(), small.end());
-    std::erase_if(holes, [](const MeshHole& hole) { return !SheetWithin(hole).empty(); });
+        return !isAtCut || hole.Size() > MostEdges || !SheetWithin(hole).empty();
+    });
     if (holes.empty()) return {};
 
     const ScopeBase carried = Data::Surface::KeepCarriedData(m_BaseMesh.Convert());
@@ -328,7 +285,7 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     // What is left open is a gap, or else the outline of a sheet that the patch lay on.
     if (!doubtful.empty()) m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     for (const auto& [patch, corners] : doubtful) {
-        if (corners.size() <= MostEdges && !ClosesGap(patch, m_BaseMesh)) continue;  // of longer ones that is known
+        if (!ClosesGap(patch, m_BaseMesh)) continue;
         faults.insert(faults.end(), corners.begin(), corners.end());
     }
     return faults;
@@ -435,8 +392,7 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
             for (MeshHole& notch : notches) Fill(handle, notch);
             if (!notches.empty()) continue;
         }
-        const bool isLongGap = formerBorder.IsAllNew(hole) && IsNarrow(hole, LossReach * m_Reach.MaxDistance);
-        if ((hole.Size() > MostEdgesAround && !isLongGap) || !SheetWithin(hole).empty()) continue;
+        if (hole.Size() > MostEdgesAround || !SheetWithin(hole).empty()) continue;
         // What is in the way of a patch is found by closing the hole all the same.
         if (!Fill(handle, hole) &&
             FillHole::Compute({.MayFold = true}, {&handle, &hole}) != FillHole::ExitCode::Success)

@@ -219,6 +219,7 @@ void iS3_Stitch::Setup() {
     SplitCrossedEdges(base, m_Border);
     const std::vector<bool> isInOverlap = FindTrianglesInOverlap(overlap, m_CutTriangles, coverage);
     m_Severed = FindSevered(overlap, isInOverlap);
+    m_TrianglesOfBase = base.Triangles.size();
     m_InBase = MoveOverlapIntoBase(base, overlap, isInOverlap, textureInBase);
 }
 

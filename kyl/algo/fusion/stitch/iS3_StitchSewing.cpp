@@ -4,10 +4,12 @@
 #include <deque>
 #include <functional>
 #include <iterator>
+#include <limits>
 #include <set>
 #include <unordered_set>
 #include <utility>
 
+#include "kyl/algo/fusion/stitch/FreeEdge_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -15,6 +17,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
+#include "kyl/partition/segment/CapsuleTree_internal.h"
 
 namespace kyl::Algo::Fusion::Stitch {
 
@@ -27,15 +30,15 @@ constexpr double MergeShare = 0.02;  // of the edges that cross: so near to a ve
 constexpr double TwinShare = 1e-3;   // of an edge: so near, a vertex of one mesh is that of the other
 constexpr int TidyPasses = 3;        // a collapse may only become possible by another one, or by a flip
 
-struct OuterPart {
+struct NewTriangle {
     Corners Vertices;
-    Triangle* Of;
+    const Triangle* Of;  // whose texture it continues
 };
 
 // Over a crumpled border, a triangle may repeat a corner, or an edge that exists already.
-void DropUnfitTriangles(const GPolyhedron& base, std::vector<OuterPart>& triangles) {
+void DropUnfitTriangles(const GPolyhedron& base, std::vector<NewTriangle>& triangles) {
     std::vector<bool> isOnSeam(base.Vertices.size());
-    for (const OuterPart& part : triangles)
+    for (const NewTriangle& part : triangles)
         for (const MeshVertex* const v : part.Vertices) isOnSeam[v->TableIndex] = true;
     std::set<std::pair<const MeshVertex*, const MeshVertex*>> edges;
     for (const Triangle* const t : base.Triangles) {
@@ -44,7 +47,7 @@ void DropUnfitTriangles(const GPolyhedron& base, std::vector<OuterPart>& triangl
             if (isOnSeam[from->TableIndex] && isOnSeam[to->TableIndex]) edges.emplace(from, to);
         }
     }
-    std::erase_if(triangles, [&](const OuterPart& part) {
+    std::erase_if(triangles, [&](const NewTriangle& part) {
         const Corners& c = part.Vertices;
         const auto isUnfit = [&](int k) {
             return c[k] == c[NextCorner(k)] || edges.contains({c[k], c[NextCorner(k)]});
@@ -63,31 +66,89 @@ void LinkNewTriangles(const GPolyhedron& base) {
     Data::Surface::RelinkOpenEdges(atBorder, Data::Surface::MatchFreeEdges);
 }
 
+// For each edge the nearest one of the others within reach of its middle, or null.
+std::vector<const FreeEdge*> FindNearest(const std::vector<FreeEdge>& edges, const std::vector<FreeEdge>& others,
+                                         double reach) {
+    using Partition::Segment::CapsuleTree;
+    std::vector<GPointDouble> ends;
+    for (const FreeEdge& other : others) ends.insert(ends.end(), {other.At(0.0), other.At(1.0)});
+    const CapsuleTree tree(ends);
+    std::vector<const FreeEdge*> nearest;
+    for (const FreeEdge& edge : edges) {
+        const GPointDouble middle = edge.At(0.5);
+        const auto squareDistance = [&](std::uint32_t i) {  // every second segment only leads to the next edge
+            return i % 2 ? std::numeric_limits<double>::infinity()
+                         : CapsuleTree::SquareDistance(middle, ends[i], ends[i + 1]);
+        };
+        const auto found = tree.FindNearest(middle, squareDistance, reach * reach);
+        nearest.push_back(found ? &others[found->Segment / 2] : nullptr);
+    }
+    return nearest;
+}
+
+// Whether a surface may lead from one to the other: they run opposite ways, with a gap between them, and aren't on the
+// two sides of a thin wall.
+bool FaceEachOther(const FreeEdge& a, const FreeEdge& b) {
+    constexpr double OppositeCosine = -0.5;  // 120 degrees
+    return Dot((a.At(1.0) - a.At(0.0)).Normalized(), (b.At(1.0) - b.At(0.0)).Normalized()) < OppositeCosine &&
+           Dot(b.At(0.5) - a.At(0.5), a.Outwards() - b.Outwards()) > 0.0 &&
+           Dot(a.Face->GetNormal(1), b.Face->GetNormal(1)) > OppositeCosine;
+}
+
+// Where both meshes end before a sharp edge of the part, their borders run side by side, and nothing is cut. Edges that
+// are each other's nearest are joined there, so that only small gaps stay between them. The other mesh's border on the
+// base, which is no longer in the mesh, keeps what is near it apart: there, both have the same slot.
+std::vector<NewTriangle> JoinBorders(const GPolyhedron& mesh, std::uint32_t trianglesOfBase,
+                                     const std::vector<FreeEdge>& onBase, double reach) {
+    std::vector<FreeEdge> ofBase, ofOverlap = onBase;
+    for (const FreeEdge& edge : FreeEdgesOf(mesh))
+        (edge.Face->TableIndex < trianglesOfBase ? ofBase : ofOverlap).push_back(edge);
+    const std::vector<const FreeEdge*> inOverlap = FindNearest(ofBase, ofOverlap, reach),
+                                       inBase = FindNearest(ofOverlap, ofBase, reach);
+    std::vector<NewTriangle> triangles;
+    for (std::size_t i = 0; i < ofBase.size(); ++i) {
+        const FreeEdge &a = ofBase[i], *const b = inOverlap[i];
+        if (!b || b->Face->Owner != &mesh || inBase[b - ofOverlap.data()] != &a || !FaceEachOther(a, *b)) continue;
+        triangles.push_back({{a.To(), a.From(), b->To()}, a.Face});
+        triangles.push_back({{b->To(), b->From(), a.To()}, b->Face});
+    }
+    return triangles;
+}
+
 }  // namespace
 
 void iS3_Stitch::Stitching() {
     if (!m_Seam.empty()) return Step();  // along common edges
     GPolyhedron& base = m_BaseMesh.Convert();
-    std::vector<OuterPart> triangles;
+    std::vector<NewTriangle> triangles;
+    std::unordered_set<const Triangle*> cutFaces;
     for (const CutTriangle& cut : m_CutTriangles) {
+        cutFaces.insert(cut.Face);
         Corners corners;
         for (int k = 0; k < 3; ++k) corners[k] = m_InBase[cut.Face->Vertex[k]->TableIndex];
         for (const Corners& c : TriangulateOutside(cut, corners, m_Border)) triangles.push_back({c, cut.Face});
     }
-    DropUnfitTriangles(base, triangles);
 
     {
         const MeshEdit edit(base, MeshEdit::Octree::Drop);
-        for (const auto& [c, face] : triangles) {
-            auto* const t = new Triangle(c[0], c[1], c[2]);
-            base.InsertInTable(t);
-            Data::Surface::ContinueTexture(*face, *t);
-            t->Texture = TextureInBase(face->Texture);
-            m_Seam.insert(m_Seam.end(), c.begin(), c.end());
-        }
+        const auto insert = [&] {
+            DropUnfitTriangles(base, triangles);
+            for (const auto& [c, face] : triangles) {
+                auto* const t = new Triangle(c[0], c[1], c[2]);
+                base.InsertInTable(t);
+                Data::Surface::ContinueTexture(*face, *t);
+                t->Texture = face->Owner == &base ? face->Texture : TextureInBase(face->Texture);
+                m_Seam.insert(m_Seam.end(), c.begin(), c.end());
+            }
+            LinkNewTriangles(base);
+        };
+        insert();
+        std::vector<FreeEdge> onBase = FreeEdgesOf(m_OverlappingMesh.Convert());
+        std::erase_if(onBase, [&](const FreeEdge& edge) { return cutFaces.contains(edge.Face); });
+        triangles = JoinBorders(base, m_TrianglesOfBase, onBase, m_Reach.MaxDistance);
+        if (!triangles.empty()) insert();
         std::ranges::sort(m_Seam, {}, &MeshVertex::TableIndex);
         m_Seam.erase(std::unique(m_Seam.begin(), m_Seam.end()), m_Seam.end());
-        LinkNewTriangles(base);
         // A sliver that the border passes along may find the seam closed without it.
         for (Triangle* const t : m_Severed)
             if (std::ranges::all_of(t->Neighbor, std::logical_not())) base.RemoveTriAndDel(t);

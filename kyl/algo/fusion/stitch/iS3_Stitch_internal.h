@@ -77,6 +77,7 @@ private:
     BaseBorder m_Border;
     std::vector<CutTriangle> m_CutTriangles;
     std::vector<Triangle*> m_Severed;             // came into the base without any of their neighbours
+    std::uint32_t m_TrianglesOfBase = 0;          // come first in its table, when those of the other mesh have come in
     std::vector<MeshVertex*> m_InBase;            // for each vertex left in the overlapping mesh, its twin in the base
     std::vector<std::uint16_t> m_TexturesInBase;  // for each of the overlapping mesh's
     bool m_HasGap = false;                        // one that couldn't be closed

@@ -67,8 +67,6 @@ public:
     // The same for the triangles that are added.
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const { return FindAdded(after, nullptr); }
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after, Thermometer* progress) const;
-    // How far each place is from the former surface; infinite beyond the most.
-    std::vector<double> FindDistances(const std::vector<GPointDouble>& places, double most) const;
 
 private:
     double GetTolerance() const;
