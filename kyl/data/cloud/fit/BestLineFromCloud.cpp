@@ -44,8 +44,8 @@ GCloud FindBeginning(const BestLineFromCloud::Input& iParam) {
         return std::sqrt(SquareDistPtLine3D(p, last.Extremities[0], last.Extremities[1]));
     };
     return Fit::FindBeginning(iParam.Cloud->Convert(), iParam.NumberOfPointsToRemove,
-                              {.FewestPoints = 2,
-                               .FewestKept = 2,
+                              {.FewestKept = 2,
+                               .FitsAny = 2,
                                .Restart = [] {},
                                .FitOnce = fitOnce,
                                .ResidualOf = residualOf,

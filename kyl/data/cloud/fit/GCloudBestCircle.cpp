@@ -197,8 +197,8 @@ int GCloud::BestCircle(unsigned rejectCount, GPointDouble& centre, GVector3& nor
                            (distance > radius ? Flag::OutsideTwice : Flag::InsideTwice);
         return std::hypot((distance - radius) * (twice ? 2.0 : 1.0), isFlat ? 0.0 : Dot(p - centre, normal));
     };
-    const RejectingFit fit{.FewestPoints = 3,
-                           .FewestKept = 3,
+    const RejectingFit fit{.FewestKept = 3,
+                           .FitsAny = 3,
                            .Restart = Restoring(centre, normal, radius),
                            .FitOnce = fitOnce,
                            .ResidualOf = residualOf,

@@ -274,8 +274,8 @@ int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double
         if (cone) squareOf = ResidualOf(*cone);
         return cone ? 0 : 1;
     };
-    const RejectingFit trial{.FewestPoints = FewestPoints,
-                             .FewestKept = FewestPoints,
+    const RejectingFit trial{.FewestKept = FewestPoints,
+                             .FitsAny = FewestPoints,
                              .Restart = [] {},
                              .FitOnce = tryOnce,
                              .ResidualOf = [&](const GPointDouble& p) { return std::sqrt(squareOf(p)); },

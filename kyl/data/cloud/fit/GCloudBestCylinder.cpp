@@ -292,8 +292,8 @@ int GCloud::BestCylinder(unsigned rejectCount, unsigned flags, GPointDouble& fir
     const auto makeFeature = [&] {
         return std::make_unique<Feature::FCylinder>(first, second - first, radius, (second - first).Length());
     };
-    const RejectingFit fit{.FewestPoints = 4,
-                           .FewestKept = 4,
+    const RejectingFit fit{.FewestKept = 4,
+                           .FitsAny = 5,
                            .Restart = Restoring(first, second, radius),
                            .FitOnce = fitOnce,
                            .ResidualOf = residualOf,

@@ -133,8 +133,8 @@ int GCloud::BestN_Polygon(unsigned rejectCount, unsigned flags, unsigned long lo
     const auto endsOf = [&](const Points& points) {  // the sides of other polygons hold each other
         return sides == 4 ? PointsAtEnds(OutlineKind::Rectangle, shape.Get(), forced, points) : std::vector<Points>();
     };
-    const RejectingFit fit{.FewestPoints = 4,
-                           .FewestKept = 4,
+    const RejectingFit fit{.FewestKept = 4,
+                           .FitsAny = sides == 4 ? 5u : 4u,  // as many as its unknowns in the plane
                            .IsOutline = true,
                            .Restart = Restoring(centre, normal, direction, length, width),
                            .FitOnce = fitOnce,

@@ -75,8 +75,8 @@ int GCloud::BestRectangle(unsigned rejectCount, BestRectangleForce flags, GPoint
         return failed;
     };
     const RejectingFit fit{
-        .FewestPoints = 4,
         .FewestKept = 4,
+        .FitsAny = 4,
         .IsOutline = true,
         .Restart = Restoring(centre, normal, direction, length, width),
         .FitOnce = fitOnce,
@@ -111,8 +111,8 @@ int GCloud::BestRoundSlot(unsigned rejectCount, BestRoundSlotForce flags, GPoint
         return failed;
     };
     const RejectingFit fit{
-        .FewestPoints = 6,
         .FewestKept = 4,
+        .FitsAny = 6,
         .IsOutline = true,
         .Restart = Restoring(centre, normal, direction, length, width),
         .FitOnce = fitOnce,

@@ -201,8 +201,8 @@ int GCloud::BestSphere(unsigned rejectCount, GPointDouble& centre, double& radiu
     const auto fitOnce = [&](const GCloud& points, bool, Thermometer* stage) {
         return points.BestSphere(centre, radius, flags, drawing, maxDeviation, rmsDeviation, stage, range);
     };
-    const RejectingFit fit{.FewestPoints = 4,
-                           .FewestKept = 4,
+    const RejectingFit fit{.FewestKept = 4,
+                           .FitsAny = 4,
                            .SplitsLast = true,
                            .Restart = Restoring(centre, radius),
                            .FitOnce = fitOnce,

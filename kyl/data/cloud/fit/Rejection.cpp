@@ -128,10 +128,11 @@ struct Deck {
     Points All;
     std::size_t Kept;
     bool IsSample;
+    double Gap = Unmeasured;  // times the greatest residual of the kept points: then the others are surely strays
 };
 
 Trial FindNearest(const Deck& deck, const Residual& residualOf) {
-    constexpr double Gap = 20.0, WithinNoise = 6.0;  // times the greatest residual of the kept points, and their median
+    constexpr double WithinNoise = 6.0;  // times the median of the kept residuals
     assert(0 < deck.Kept && deck.Kept < deck.All.size());
     std::vector<std::pair<double, std::size_t>> ranked;
     for (std::size_t i = 0; i < deck.All.size(); ++i) {
@@ -147,10 +148,12 @@ Trial FindNearest(const Deck& deck, const Residual& residualOf) {
     // How many strays a sample holds isn't known; but it is so large that the others stand out even if some are kept.
     const std::size_t last = deck.IsSample ? ranked.size() - 1 : deck.Kept;
     for (std::size_t i = deck.Kept; i <= last && !trial.IsClear; ++i)
-        trial.IsClear =
-            ranked[i].first > Gap * ranked[i - 1].first && ranked[i - 1].first <= WithinNoise * ranked[i / 2].first;
+        trial.IsClear = ranked[i].first > deck.Gap * ranked[i - 1].first &&
+                        ranked[i - 1].first <= WithinNoise * ranked[i / 2].first;
     return trial;
 }
+
+constexpr double Doubt = 1e-4;  // that all draws hold a stray, or that a clear shape is a wrong one
 
 // How many of the points each draw takes, and how many draws it takes to be sure of one without strays. The more points
 // are drawn, the better they tell a shape; so there are fewer only where that would take too many draws.
@@ -159,7 +162,6 @@ struct Plan {
 
     Plan(std::size_t points, std::size_t strays, std::size_t fewest) {
         constexpr double Clean = 0.8;        // of the draws, if there are enough points
-        constexpr double Doubt = 1e-4;       // that all draws hold a stray
         constexpr std::size_t Enough = 8;    // points for any of the shapes
         constexpr double MostDraws = 150.0;  // each is a fit; a cone among 40 points, 12 of them strays, takes 140
         const double share = 1.0 - std::pow(Clean, 1.0 / double(strays));
@@ -174,13 +176,21 @@ struct Plan {
     }
 };
 
+// Among few points, some wrong shape also lies closer to those that it may keep. The more of them are left beyond those
+// that any shape passes by, the more seldom is its sum of squares a small share of the true one; but they can be chosen
+// in many ways. Gives the share that "expected" of these ways undercut by chance.
+double ShareByChance(const Deck& deck, std::size_t fitsAny, double expected) {
+    double choices = 1.0 / expected;
+    for (std::size_t i = deck.Kept; i < deck.All.size(); ++i) choices *= double(i + 1) / double(i + 1 - deck.Kept);
+    return std::pow(choices, -2.0 / double(deck.Kept - fitsAny));
+}
+
 }  // namespace
 
 GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit& fit) {
     constexpr std::size_t SampleSize = 200;  // points, from which a beginning is drawn
+    constexpr double Gap = 20.0;             // the farthest strays that pull at a shape lie nearer
     constexpr int Rounds = 3;                // of fitting and choosing: the first shape of a few points is a rough one
-    constexpr double ClearlyLess = 0.7;      // of the sum of squares: noise alone changes it a little
-    constexpr std::size_t FewestLeft = 7;    // points that aren't rejected: some wrong cylinder passes close to fewer
     GCloud usual = WithoutStrays(cloud, count);
     if (count == 0) return usual;
     Points valid = PointsOf(cloud);
@@ -191,9 +201,9 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     const double share = double(count) * double(deck.All.size()) / double(std::max<std::size_t>(valid.size(), 1));
     const std::size_t strays =
         deck.IsSample ? std::min(count, std::size_t(share + 3.0 * std::sqrt(share) + 1.0)) : count;
-    const std::size_t fewest = fit.FewestPoints + 1;  // a cylinder is fitted to 4 points, but it takes 5 to tell one
-    if (strays + std::max(fewest + 1, FewestLeft) > deck.All.size()) return usual;
+    if (strays + fit.FitsAny >= deck.All.size()) return usual;
     deck.Kept = deck.All.size() - strays;
+    deck.Gap = std::max(Gap, 1.0 / std::sqrt(ShareByChance(deck, fit.FitsAny, Doubt)));
 
     Trial best;
     const auto tryOn = [&](Points points) {
@@ -206,15 +216,16 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
         return trial;
     };
     best = tryOn(deck.IsSample ? deck.All : PointsOf(usual));
+    const double clearlyLess = ShareByChance(deck, fit.FitsAny, 1.0) * best.Squares;
     bool isBetter = deck.IsSample;  // which may hold no stray, where all points have led astray
     const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;
-    const Plan plan(deck.All.size(), std::size_t(std::ceil(share)), fewest);
+    const Plan plan(deck.All.size(), std::size_t(std::ceil(share)), fit.FitsAny + 1);
     std::minstd_rand random;
     for (std::size_t i = 0; i < plan.Count && !best.IsClear; ++i) {
         Points& points = deck.All;
         for (std::size_t k = 0; k < plan.Size; ++k) std::swap(points[k], points[k + random() % (points.size() - k)]);
         Trial trial = tryOn({points.begin(), points.begin() + std::ptrdiff_t(plan.Size)});
-        if (trial.Squares + exact < ClearlyLess * best.Squares) best = std::move(trial), isBetter = true;
+        if (trial.Squares + exact < std::min(clearlyLess, best.Squares)) best = std::move(trial), isBetter = true;
     }
     fit.Restart();
     if (isBetter && fit.FitOnce(CloudOf(best.Nearest).Convert(), false, nullptr) == 0)
@@ -328,7 +339,7 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, Thermometer* progress) {
     maxDeviation = rmsDeviation = fit.IsOutline ? 0.0 : 1.0;
-    if (cloud.GetNumber() < fit.FewestPoints) return 1;
+    if (cloud.GetNumber() < fit.FewestKept) return 1;
     const GCloud all(cloud);  // shares the points, and the cloud may also be an output
     const std::size_t count = std::min<std::size_t>(rejectCount, all.GetNumber() - fit.FewestKept);
 

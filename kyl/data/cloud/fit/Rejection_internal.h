@@ -27,8 +27,8 @@ GCloud WithoutStrays(const GCloud& cloud, std::size_t count);
 
 // What a kind of shape brings to FitWithRejection. The functions work on the caller's variables.
 struct RejectingFit {
-    std::size_t FewestPoints;
-    std::size_t FewestKept;
+    std::size_t FewestKept;   // the fit fails with fewer points, and rejects none of so many
+    std::size_t FitsAny;      // some such shape passes close by any so many points: they tell nothing of strays
     bool IsOutline = false;   // its deviations begin at 0 instead of 1, and each fit has the same share of the progress
     bool SplitsLast = false;  // by the final shape; else as for the last refit, even one given up
     std::function<void()> Restart;  // gives the shape's variables back what they held before the first fit

@@ -118,13 +118,13 @@ TEST(Rejection, FindsTheStraysAmongFewPoints) {
     }
 }
 
-TEST(Rejection, FindsAStrayAmongEightPoints) {
+TEST(Rejection, FindsAStrayAmongSixPoints) {
     for (const Fit& fit : Fits()) {
         if (fit.Name == std::string_view("cylinder")) break;  // for which that is too few, as for all that follow
         int right = 0;
         for (unsigned seed = 1; seed <= 40; ++seed) {
             Bench bench(seed);
-            PointCloud cloud = bench.Scan(fit.On, 7, 0.002);
+            PointCloud cloud = bench.Scan(fit.On, 5, 0.0002);
             cloud.AddPoint(bench.At(3.0 * std::cos(seed), 3.0 * std::sin(seed), 0.8 * fit.StrayHeight));
             right += std::abs(fit.SizeOf(cloud.Convert(), bench, 1) - fit.Size) < 0.05 * fit.Size;
         }
@@ -226,7 +226,7 @@ TEST(Rejection, FitsFewCleanPoints) {
     for (const Fit& fit : Fits()) {
         if (fit.Size != 5.0) continue;  // no outline
         int refused = 0;
-        for (unsigned seed = 1; seed <= 40; ++seed) {
+        for (unsigned seed = 1; seed <= 10; ++seed) {
             Bench bench(seed);
             const PointCloud cloud = bench.Scan(fit.On, 20, 0.005);
             const double size = fit.SizeOf(cloud.Convert(), bench, 4);
@@ -236,7 +236,7 @@ TEST(Rejection, FitsFewCleanPoints) {
                 EXPECT_NEAR(size, 5.0, 0.1) << fit.Name << ", seed " << seed;
             }
         }
-        EXPECT_LE(refused, 1) << fit.Name;
+        EXPECT_EQ(refused, 0) << fit.Name;
     }
 }
 

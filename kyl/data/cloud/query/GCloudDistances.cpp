@@ -228,8 +228,8 @@ int GCloud::BestPlane(unsigned rejectCount, GPointDouble& point, GVector3& norma
         return cloud.BestPlane(point, normal, outline && isLast, outline, maxDeviation, rmsDeviation, flags, nullptr);
     };
     const Fit::RejectingFit trial{
-        .FewestPoints = 3,
         .FewestKept = 3,
+        .FitsAny = 3,
         .Restart = Fit::Restoring(point, normal),
         .FitOnce = [&](const GCloud& some, bool,
                        Thermometer*) { return BestPlaneOf(some, point, normal, {.Flags = flags}); },
