@@ -249,11 +249,6 @@ bool LiesFlat(const GCloud& cloud, std::size_t count) {
            rms <= FlatShare * kept.GetMaxDimension();
 }
 
-// Of a shape: it passes the nearer to few points.
-static constexpr double Unknowns = 7.0;
-// How far noise alone may send one of so many points, in standard deviations.
-static double FarthestOf(std::size_t pointCount) { return 1.0 + std::sqrt(2.0 * std::log(double(pointCount))); }
-
 // What noise explains of the deviations from a shape. The sorted residuals of the kept points count anyway, but show
 // too little of it where good points have been rejected. So it grows with each further one that it explains. But too
 // few points may all lie near a wrong shape: then only the kept ones count.
@@ -261,14 +256,15 @@ struct Noise {
     std::size_t PointCount = 0;
     double Variance = 0.0, Far = 0.0;
 
-    Noise(const std::vector<double>& residuals, std::size_t kept) {
+    Noise(const std::vector<double>& residuals, std::size_t kept, std::size_t fitsAny) {
         constexpr std::size_t Telling = 32;
-        const double farthest = FarthestOf(residuals.size());
+        // Noise alone sends one of so many points as far, in standard deviations.
+        const double farthest = 1.0 + std::sqrt(2.0 * std::log(double(residuals.size())));
         double squares = 0.0;
         for (const double residual : residuals) {
             if (PointCount >= kept && (residuals.size() <= Telling || !(residual <= Far))) break;
             squares += residual * residual + Math::Utility::s_AbsoluteAccuracySquare;
-            Variance = squares / std::max(double(++PointCount) - Unknowns, 1.0);
+            Variance = squares / std::max(double(++PointCount) - double(fitsAny), 1.0);
             Far = farthest * std::sqrt(Variance);
         }
     }
@@ -278,9 +274,8 @@ struct Noise {
 // far point instead, lies as near to as many points. When others have been tried, the shape is fitted to its points
 // again.
 static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit, const GCloud& fitted) {
-    constexpr double SurelyWorse = 60.0;    // variances of the noise, which may add so much to a sum of squares
+    constexpr double SurelyWorse = 25.0;    // variances of the noise, which may add so much to a sum of squares
     constexpr double Coarse = 0.05;         // of the extent
-    constexpr double StillNoise = 10.0;     // deviations: few kept points, without the farthest, show too small a one
     constexpr std::size_t StraysTried = 8;  // a clump of them needs no more, and others tell no end together
     if (!fit.EndsOf || count == 0) return true;
     const Points points = PointsOf(cloud);
@@ -296,9 +291,8 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     std::vector<double> residuals(all.size());
     std::ranges::transform(all, residuals.begin(), residualOf);
 
-    const Noise noise(residuals, deck.Kept);
-    if (residuals.back() <= std::min(StillNoise * std::sqrt(noise.Variance), Coarse * fitted.GetMaxDimension()))
-        return true;  // none is a stray
+    if (residuals.back() <= Coarse * fitted.GetMaxDimension()) return true;  // none is a stray
+    const Noise noise(residuals, deck.Kept, fit.FitsAny);
     const auto firstFar = all.begin() + std::ptrdiff_t(noise.PointCount);
     const Points near(all.begin(), firstFar), far(firstFar, all.end());
     const std::vector<Points> ends = fit.EndsOf(near);
@@ -343,7 +337,6 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
     const GCloud all(cloud);  // shares the points, and the cloud may also be an output
     const std::size_t count = std::min<std::size_t>(rejectCount, all.GetNumber() - fit.FewestKept);
 
-    constexpr double StandsOut = 4.0;  // times the root of the mean square, which noise of few points doesn't reach
     const auto tellEnds = [&](const GCloud& points) {
         return !fit.EndsOf || std::ranges::none_of(fit.EndsOf(PointsOf(points)), &Points::empty);
     };
@@ -366,8 +359,7 @@ int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingF
             if (AreSame(next, farthest)) break;  // they would give the same shape
             farthest = std::move(next);
             Split(all, farthest, rejected, inside);
-            // Where no point stands out, the shape keeps the ends that only rejected ones tell.
-            if (maxDeviation < StandsOut * rmsDeviation && tellEnds(fitted) && !tellEnds(inside)) break;
+            if (tellEnds(fitted) && !tellEnds(inside)) break;  // only rejected points tell the ends
             fitted = inside;
             if (fit.FitOnce(inside, true, &stage) != 0) return 1;
         }

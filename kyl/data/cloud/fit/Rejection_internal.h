@@ -58,10 +58,9 @@ constexpr double FlatShare = 0.02;  // of the extent, for the root of the mean s
 bool LiesFlat(const GCloud& cloud, std::size_t count);
 
 // Fits the points of FindBeginning, and then the best ones of all, until one of the deviations, which FitOnce writes,
-// stays the same; or until no fitted point stands out, and the best ones would leave an end of an outline without any.
-// 0, or 1 on failure: "kept" is then untouched. Unless all points lie near the shape, it also fails when they don't
-// tell an end of it: none lies there, or no more than may be rejected, and rejected points could as well stand for
-// them.
+// stays the same; or until the best ones would leave an end of an outline without any. 0, or 1 on failure: "kept" is
+// then untouched. Unless all points lie near the shape, it also fails when they don't tell an end of it: none lies
+// there, or no more than may be rejected, and rejected points could as well stand for them.
 int FitWithRejection(const GCloud& cloud, unsigned rejectCount, const RejectingFit& fit, double& maxDeviation,
                      double& rmsDeviation, GCloud* rejected, GCloud* kept, General::Thermometer* progress);
 
