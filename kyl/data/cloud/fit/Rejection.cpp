@@ -132,7 +132,6 @@ struct Deck {
 };
 
 Trial FindNearest(const Deck& deck, const Residual& residualOf) {
-    constexpr double WithinNoise = 6.0;  // times the median of the kept residuals
     assert(0 < deck.Kept && deck.Kept < deck.All.size());
     std::vector<std::pair<double, std::size_t>> ranked;
     for (std::size_t i = 0; i < deck.All.size(); ++i) {
@@ -148,8 +147,7 @@ Trial FindNearest(const Deck& deck, const Residual& residualOf) {
     // How many strays a sample holds isn't known; but it is so large that the others stand out even if some are kept.
     const std::size_t last = deck.IsSample ? ranked.size() - 1 : deck.Kept;
     for (std::size_t i = deck.Kept; i <= last && !trial.IsClear; ++i)
-        trial.IsClear = ranked[i].first > deck.Gap * ranked[i - 1].first &&
-                        ranked[i - 1].first <= WithinNoise * ranked[i / 2].first;
+        trial.IsClear = ranked[i].first > deck.Gap * ranked[i - 1].first;
     return trial;
 }
 
@@ -190,7 +188,7 @@ double ShareByChance(const Deck& deck, std::size_t fitsAny, double expected) {
 GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit& fit) {
     constexpr std::size_t SampleSize = 200;  // points, from which a beginning is drawn
     constexpr double Gap = 20.0;             // the farthest strays that pull at a shape lie nearer
-    constexpr int Rounds = 3;                // of fitting and choosing: the first shape of a few points is a rough one
+    constexpr int Rounds = 2;                // of fitting and choosing: the first shape of a few points is a rough one
     GCloud usual = WithoutStrays(cloud, count);
     if (count == 0) return usual;
     Points valid = PointsOf(cloud);
@@ -296,8 +294,7 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     const auto firstFar = all.begin() + std::ptrdiff_t(noise.PointCount);
     const Points near(all.begin(), firstFar), far(firstFar, all.end());
     const std::vector<Points> ends = fit.EndsOf(near);
-    const std::size_t fewest = far.size() < count ? 2 : 1;  // a single point may be one more stray
-    if (std::ranges::any_of(ends, [&](const Points& end) { return end.size() < fewest; })) return false;
+    if (std::ranges::any_of(ends, &Points::empty)) return false;
 
     double squares = SurelyWorse * noise.Variance;
     for (std::size_t i = 0; i < deck.Kept; ++i)
