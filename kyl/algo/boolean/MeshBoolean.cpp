@@ -11,7 +11,6 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/algo/boolean/HiddenParts_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -121,16 +120,10 @@ MeshBooleanResult Run(const MeshBooleanInput& iParam, const Operation& operation
     progress.Next();
     StopGauge onlyForStop(iParam.ProgressBar);
     using Data::Surface::GPolyhedron2::OrientedAlike;  // files may have triangles turned over
-    const Mesh wholeA = OrientedAlike(iParam.MeshA.Convert()), wholeB = OrientedAlike(iParam.MeshB.Convert());
-    const bool isSurfaceWanted = operation.Mode == GPolyhedron::BooleanOnlyFirst;
-    const Mesh a = isSurfaceWanted ? wholeA : Details::WithoutHiddenParts(wholeA, &onlyForStop);
-    const Mesh b = Details::WithoutHiddenParts(wholeB, &onlyForStop);
+    const Mesh a = OrientedAlike(iParam.MeshA.Convert()), b = OrientedAlike(iParam.MeshB.Convert());
     std::optional<std::vector<Mesh>> meshes = Combine(a, b, operation, progress.Next());
     whole.ProgressUntilMaxi();
     ThrowIfStopped(iParam.ProgressBar);
-    const bool wasAnyHidden = &a.Convert() != &wholeA.Convert() || &b.Convert() != &wholeB.Convert();
-    if (!meshes && wasAnyHidden)  // they may meet only there
-        meshes = Combine(wholeA, wholeB, operation, &onlyForStop);
     if (!meshes) return {{}, ExitCode::BooleanFailed};
     return {{std::move(*meshes)}, ExitCode::Success};
 }

@@ -12,9 +12,9 @@
 // are kept or dropped as the operation asks.
 //
 // Parts of one mesh that overlap, touch or lie within each other count as one solid, without the walls between them.
-// Only MeshCutIn and MeshCutOut cut each part of MeshA by itself, and keep these walls. Parts of a mesh that has
-// cavities, too, may only lie within each other. To take a part out of a block that holds it whole, turn a clone of it
-// inside out by Mesh::FlipTriangleRotation, and add that to the block by AddMesh.
+// Only MeshCutIn and MeshCutOut cut each part of MeshA by itself, and keep these walls. To take a part out of a block
+// that holds it whole, turn a clone of it inside out by Mesh::FlipTriangleRotation, and add that to the block by
+// AddMesh.
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
 // MeshCutOut. Faces that nearly coincide, as after rounding to floats, count as one if they part by no more than 2e-7

@@ -164,6 +164,20 @@ TEST(MeshBoolean, PartsOfOneMeshMayTouchAndOverlap) {
     }
 }
 
+TEST(MeshBoolean, HollowPartsMayOverlap) {
+    const GPolyhedron hollow =
+        Shapes::Together(Shapes::Cube(3.0), TurnedOver(Shapes::Cube(1.0, {1.0, 1.0, 1.0})).Convert());
+    const Mesh knob(Shapes::Cube(1.0, {-0.5, 1.0, 1.0}));
+    // Copies in one place, two that fill each other's cavity, and two that don't.
+    for (const auto& [shift, volume] : {std::pair(0.0, 26.0), {1.0, 36.0}, {2.0, 43.0}}) {
+        SCOPED_TRACE(shift);
+        const Mesh a(Shapes::Together(hollow, Shapes::Moved(hollow, {shift, 0.0, 0.0})));
+        EXPECT_NEAR(VolumeOf<MeshUnion>(a, knob), volume + 0.5, 1e-9);
+        EXPECT_NEAR(VolumeOf<MeshSubtract>(a, knob), volume - 0.5, 1e-9);
+        EXPECT_NEAR(AreaOf<MeshCutIn>(a, knob), shift == 0.0 ? 2.0 : 1.0, 1e-9);
+    }
+}
+
 TEST(MeshBoolean, UnionsOfSolidsThatTouchThemselvesHaveNoFolds) {
     const GPolyhedron a = Shapes::Together(Shapes::Box({2, 1, 1}, 1, {2, 1, 0}), Shapes::Cube(1.0, {4, 2, 0}));
     const GPolyhedron b = Shapes::Together(Shapes::Box({2, 2, 1}, 1, {2, 0, 0}), Shapes::Box({1, 2, 1}, 1, {4, 1, 1}));

@@ -17,7 +17,6 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
-#include <numeric>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -28,6 +27,7 @@
 #include "kyl/data/surface/boolean/FaceRegion_internal.h"
 #include "kyl/data/surface/boolean/LinkedTriangles_internal.h"
 #include "kyl/data/surface/boolean/ShadowCrossings_internal.h"
+#include "kyl/data/surface/boolean/SolidGroups_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -521,8 +521,6 @@ struct Attempt {
     bool DoesCross = false;  // then there are no pieces
 };
 
-constexpr double MostNoise = 1e-4;  // of the size: with more, parts lose their shape
-
 // By how much two faces may part that should coincide, in a file that keeps floats: these are good to 6e-8, and each
 // face may be off along all axes. 0 for others.
 double FloatNoiseOf(const ClosedSurface& a, const ClosedSurface& b) {
@@ -606,94 +604,34 @@ Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wis
 
 void TurnOver(GPolyhedron& mesh) { mesh.Invert(GPolyhedron::InvertTriangleNormals); }
 
-struct SolidGroup {
-    std::unique_ptr<GPolyhedron> Mesh;
-    bool FacesInwards;
-};
-
-// The parts of a mesh, in groups of such as face alike and lie in boxes that are apart. None where one group would do.
-std::vector<SolidGroup> FindSolidGroups(const GPolyhedron& mesh) {
-    if (mesh.GetNumberOfPieces(/*recount=*/false) < 2) return {};
-    const ClosedSurface surface(mesh, OriginIn(mesh));
-    Collection::DisjointSets sets(surface.CountTriangles());
-    for (std::uint32_t e = 0; e < surface.Edges.size(); ++e) sets.unite_lock_free(e / 3, surface.Edges[e].Twin / 3);
-    struct Part {
-        GBBox Box;
-        double Volume = 0.0;
-        std::uint32_t Group = Nowhere;
-    };
-    std::vector<Part> parts;
-    std::vector<std::uint32_t> partOf(surface.CountTriangles(), Nowhere);
-    for (std::uint32_t t = 0; t < partOf.size(); ++t) {
-        const std::uint32_t root = sets.find(t);
-        if (partOf[root] == Nowhere) {
-            partOf[root] = std::uint32_t(parts.size());
-            parts.emplace_back();
-        }
-        Part& part = parts[partOf[t] = partOf[root]];
-        part.Box += surface.BoxAround(t);
-        const GPointDouble& origin = surface.PlaceOf(root, 0);
-        const GVector3 a = surface.PlaceOf(t, 0) - origin, b = surface.PlaceOf(t, 1) - origin;
-        part.Volume += Dot(Cross(a, b), surface.PlaceOf(t, 2) - origin);
-    }
-
-    std::vector<std::uint32_t> all(parts.size());
-    std::iota(all.begin(), all.end(), 0u);
-    const double margin = MostNoise * ReachOf(surface.Box());
-    const BoxTree tree(all, [&](std::uint32_t i) { return Widened(parts[i].Box, margin); });
-    std::vector<SolidGroup> groups;
-    for (Part& part : parts) {
-        const bool facesInwards = part.Volume < 0.0;
-        std::vector<bool> isOpen;
-        for (const SolidGroup& group : groups) isOpen.push_back(group.FacesInwards == facesInwards);
-        isOpen.push_back(true);
-        tree.ForEachMeeting(part.Box, [&](std::uint32_t other) {
-            if (parts[other].Group != Nowhere) isOpen[parts[other].Group] = false;
-        });
-        part.Group = std::uint32_t(std::ranges::find(isOpen, true) - isOpen.begin());
-        if (part.Group == groups.size()) groups.push_back({nullptr, facesInwards});
-    }
-    if (groups.size() == 1) return {};
-
-    std::vector<Collection::TableSimpleOf<const Triangle>> triangles(groups.size());
-    for (const Triangle* const t : mesh.Triangles) triangles[parts[partOf[t->TableIndex]].Group].Add(t);
-    for (std::size_t i = 0; i < groups.size(); ++i) {
-        groups[i].Mesh = mesh.GetSubPolyUncompacted(triangles[i], /*withAttributes=*/true);
-        groups[i].Mesh->CompactTables();
-    }
-    return groups;
-}
-
-// One solid out of parts that may overlap or touch. Null when the mesh is one already, or when they face differently.
+// One solid out of parts that may overlap or touch. Null when the mesh is one already.
 std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, Thermometer* progress) {
-    std::vector<SolidGroup> groups = FindSolidGroups(mesh);
+    Meshes groups = FindSolidGroups(mesh, Walls::InTheirSolid);
     if (groups.empty()) return nullptr;
-    const bool isInverted = groups[0].FacesInwards;
-    if (std::ranges::any_of(groups, [&](const SolidGroup& group) { return group.FacesInwards != isInverted; }))
-        return nullptr;
+    const bool isInverted = ClosedSurface(mesh, OriginIn(mesh)).FacesInwards();
     if (isInverted)
-        for (const SolidGroup& group : groups) TurnOver(*group.Mesh);
+        for (const auto& group : groups) TurnOver(*group);
     // Two by two: if all joined the first one, that would be gone through once for each of them.
     for (std::size_t step = 1; step < groups.size(); step *= 2) {
         for (std::size_t i = 0; i + step < groups.size(); i += 2 * step) {
-            const std::unique_ptr<GPolyhedron> next = std::move(groups[i + step].Mesh);
-            Meshes both = UniteSomehow(*groups[i].Mesh, *next, {.InPieces = false}, progress).Pieces;
+            const std::unique_ptr<GPolyhedron> next = std::move(groups[i + step]);
+            Meshes both = UniteSomehow(*groups[i], *next, {.InPieces = false}, progress).Pieces;
             if (both.empty()) throw Exception::TopologyError();
-            groups[i].Mesh = std::move(both[0]);
+            groups[i] = std::move(both[0]);
         }
     }
-    if (isInverted) TurnOver(*groups[0].Mesh);
-    return std::move(groups[0].Mesh);
+    if (isInverted) TurnOver(*groups[0]);
+    return std::move(groups[0]);
 }
 
 // What is left of A's surface depends on B alone. So parts of A that overlap or touch needn't know of each other.
 Attempt CutSurface(const GPolyhedron& a, const GPolyhedron& b, Thermometer* progress) {
     const Wish wish{.OnlyOfA = true};
-    const std::vector<SolidGroup> groups = FindSolidGroups(a);
+    const Meshes groups = FindSolidGroups(a, Walls::Apart);
     if (groups.empty()) return UniteSomehow(a, b, wish, progress);
     Attempt all;
-    for (const SolidGroup& group : groups) {
-        Attempt cut = UniteSomehow(*group.Mesh, b, wish, progress);
+    for (const auto& group : groups) {
+        Attempt cut = UniteSomehow(*group, b, wish, progress);
         if (cut.DoesCross) return cut;
         all.DoMeet |= cut.DoMeet;
         std::ranges::move(cut.Pieces, std::back_inserter(all.Pieces));

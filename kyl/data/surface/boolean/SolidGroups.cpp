@@ -1,0 +1,150 @@
+#include "kyl/data/surface/boolean/SolidGroups_internal.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <numbers>
+#include <utility>
+
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/boolean/ClosedSurface_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/platform/table/DisjointSets.h"
+
+namespace kyl::Data::Surface::Details {
+
+namespace {
+
+constexpr std::uint32_t None = ~0u;
+
+struct Part {
+    GBBox Box;
+    double Volume = 0.0;
+    std::uint32_t FirstTriangle = None, Group = None;
+    std::uint32_t Around = None;  // the solid whose cavity it is
+};
+
+class Grouping {
+public:
+    Grouping(const GPolyhedron& mesh, Walls walls)
+        : m_Surface(mesh, GVector3(mesh.Triangles[0]->Corner(0))),
+          m_IsInverted(m_Surface.FacesInwards()),
+          m_PartOf(m_Surface.CountTriangles(), None) {
+        FindParts();
+        std::vector<std::uint32_t> solids, ofCavities;
+        for (std::uint32_t i = 0; i < m_Parts.size(); ++i)
+            ((m_Parts[i].Volume < 0.0) == m_IsInverted ? solids : ofCavities).push_back(i);
+        if (walls == Walls::InTheirSolid) {
+            const BoxTree tree = TreeOf(solids);
+            for (const std::uint32_t i : ofCavities) {
+                m_Parts[i].Around = FindAround(i, ofCavities, tree);
+                if (m_Parts[i].Around == None) solids.push_back(i);  // as what is flat, and so faces anywhere
+            }
+        }
+        PutInGroups(solids);
+        if (walls == Walls::Apart) PutInGroups(ofCavities);
+        for (Part& part : m_Parts)
+            if (part.Around != None) part.Group = m_Parts[part.Around].Group;
+    }
+
+    std::uint32_t GroupOf(std::uint32_t triangle) const { return m_Parts[m_PartOf[triangle]].Group; }
+    std::uint32_t Count = 0;
+
+private:
+    void FindParts() {
+        Collection::DisjointSets sets(m_Surface.CountTriangles());
+        for (std::uint32_t e = 0; e < m_Surface.Edges.size(); ++e)
+            sets.unite_lock_free(e / 3, m_Surface.Edges[e].Twin / 3);
+        for (std::uint32_t t = 0; t < m_PartOf.size(); ++t) {
+            const std::uint32_t root = sets.find(t);
+            if (m_PartOf[root] == None) {
+                m_PartOf[root] = std::uint32_t(m_Parts.size());
+                m_Parts.emplace_back().FirstTriangle = t;
+            }
+            Part& part = m_Parts[m_PartOf[t] = m_PartOf[root]];
+            part.Box += m_Surface.BoxAround(t);
+            const auto [a, b, c] = CornersFrom(m_Surface.PlaceOf(root, 0), t);
+            part.Volume += Dot(a, Cross(b, c));
+        }
+    }
+
+    std::array<GVector3, 3> CornersFrom(const GPointDouble& place, std::uint32_t t) const {
+        return {m_Surface.PlaceOf(t, 0) - place, m_Surface.PlaceOf(t, 1) - place, m_Surface.PlaceOf(t, 2) - place};
+    }
+
+    BoxTree TreeOf(const std::vector<std::uint32_t>& parts) const {
+        const double margin = MostNoise * ReachOf(m_Surface.Box());
+        return BoxTree(parts, [&](std::uint32_t i) { return Widened(m_Parts[i].Box, margin); });
+    }
+
+    // New ones, in which boxes lie apart.
+    void PutInGroups(const std::vector<std::uint32_t>& parts) {
+        const BoxTree tree = TreeOf(parts);
+        const std::uint32_t first = Count;
+        for (const std::uint32_t i : parts) {
+            std::vector<bool> isTaken(Count + 1);
+            tree.ForEachMeeting(m_Parts[i].Box, [&](std::uint32_t other) {
+                if (m_Parts[other].Group != None) isTaken[m_Parts[other].Group] = true;
+            });
+            m_Parts[i].Group =
+                std::uint32_t(std::find(isTaken.begin() + first, isTaken.end(), false) - isTaken.begin());
+            Count = std::max(Count, m_Parts[i].Group + 1);
+        }
+    }
+
+    // Where several solids hold the wall of a cavity, any will do: the others fill it. But what has two walls in one
+    // place, as copies of a hollow part, needs a solid for each.
+    std::uint32_t FindAround(std::uint32_t wall, const std::vector<std::uint32_t>& walls, const BoxTree& solids) const {
+        const GBBox& box = m_Parts[wall].Box;
+        std::vector<std::uint32_t> found;
+        solids.ForEachMeeting(box, [&](std::uint32_t i) {
+            if (m_Parts[i].Box.Contains(box)) found.push_back(i);
+        });
+        const auto isFree = [&](std::uint32_t i) {
+            return std::ranges::none_of(walls, [&](std::uint32_t other) {
+                return m_Parts[other].Around == i && m_Parts[other].Box.Intersects(box, /*strict=*/true);
+            });
+        };
+        const GPointDouble& place = m_Surface.PlaceOf(m_Parts[wall].FirstTriangle, 0);
+        const auto fit = found.size() == 1 ? found.begin() : std::ranges::find_if(found, [&](std::uint32_t i) {
+            return isFree(i) && DoesHold(i, place);
+        });
+        return fit == found.end() ? None : *fit;
+    }
+
+    // By the solid angles under which its triangles are seen: 4 pi in all, and 2 pi or so from a place on its surface.
+    bool DoesHold(std::uint32_t part, const GPointDouble& place) const {
+        double angle = 0.0;
+        for (std::uint32_t t = 0; t < m_PartOf.size(); ++t) {
+            if (m_PartOf[t] != part) continue;
+            const auto [a, b, c] = CornersFrom(place, t);
+            const double p = a.Length(), q = b.Length(), r = c.Length();
+            angle += 2.0 * std::atan2(Dot(a, Cross(b, c)), p * q * r + Dot(a, b) * r + Dot(b, c) * p + Dot(c, a) * q);
+        }
+        return std::abs(angle) > 3.99 * std::numbers::pi;
+    }
+
+    const ClosedSurface m_Surface;
+    const bool m_IsInverted;
+    std::vector<std::uint32_t> m_PartOf;  // for each triangle
+    std::vector<Part> m_Parts;
+};
+
+}  // namespace
+
+std::vector<std::unique_ptr<GPolyhedron>> FindSolidGroups(const GPolyhedron& mesh, Walls walls) {
+    if (mesh.GetNumberOfPieces(/*recount=*/false) < 2) return {};
+    const Grouping grouping(mesh, walls);
+    if (grouping.Count == 1) return {};
+    std::vector<Collection::TableSimpleOf<const Triangle>> triangles(grouping.Count);
+    for (const Triangle* const t : mesh.Triangles) triangles[grouping.GroupOf(t->TableIndex)].Add(t);
+    std::vector<std::unique_ptr<GPolyhedron>> groups;
+    for (const auto& group : triangles) {
+        groups.push_back(mesh.GetSubPolyUncompacted(group, /*withAttributes=*/true));
+        groups.back()->CompactTables();
+    }
+    return groups;
+}
+
+}  // namespace kyl::Data::Surface::Details
