@@ -377,8 +377,6 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
         }
         return twisted.empty();
     };
-    // Rounds in which the same vertices stay: each would do the harm of the one before, and needn't be done.
-    const bool areAlike = !rules.KeepsVolume && !rules.PutsBack && !rules.ChangesWork && !rules.HarmCounts;
     std::optional<StayingVertices> staying;
     std::vector<bool> stays;
     for (std::size_t round = 0;; ++round) {
@@ -397,15 +395,9 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
             return RedoResult::Harmless;
         if (round == mostRounds) return RedoResult::Harmful;
         if (!staying) staying.emplace(former, rules);
-        const auto letMoreStay = [&] {
-            if (!found.Places.empty()) staying->AddAround(found.Places);
-            staying->Add(lost.ToStay);
-            return staying->Get();
-        };
-        std::vector<bool> next = letMoreStay();
-        for (; areAlike && next == stays; next = letMoreStay())
-            if (++round == mostRounds) return RedoResult::Harmful;
-        stays = std::move(next);
+        if (!found.Places.empty()) staying->AddAround(found.Places);
+        staying->Add(lost.ToStay);
+        stays = staying->Get();
         if (rules.HarmCounts) *rules.HarmCounts = staying->GetHarmCounts();
     }
 }

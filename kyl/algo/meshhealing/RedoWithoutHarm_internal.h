@@ -34,8 +34,6 @@ struct RedoRules {
     // edges that are the same in both meshes. For work that leaves such edges, and on a mesh whose triangles nobody
     // holds: they are replaced.
     bool PutsBack = false;
-    // Some later rounds do other work, even if the same vertices stay. Else none is done twice with the same ones.
-    bool ChangesWork = false;
     // Gets, before each further round, how often harm has come to the place of each vertex.
     std::vector<std::uint8_t>* HarmCounts = nullptr;
     KnownHarm* Known = nullptr;          // is taken after each round, and then not searched for again

@@ -92,17 +92,6 @@ TEST(RedoWithoutHarm, WhatGoesWrongAgainGetsItsFormerSurfaceBack) {
     EXPECT_NE(mesh.GetVertex(mesh.GetVertexCount() / 2).Position, before.GetVertex(mesh.GetVertexCount() / 2).Position);
 }
 
-TEST(RedoWithoutHarm, TheSameWorkIsntDoneTwice) {
-    Mesh mesh = Shapes::GriddedCube(2);
-    std::vector<bool> stayed(1);
-    EXPECT_FALSE(RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& stays, Thermometer*) {
-        EXPECT_NE(stays, stayed);
-        stayed = stays;
-        for (MeshVertex* const v : mesh.GetVertices())
-            if (v->Position == GPointDouble(0.5, 0.5, 1.0)) v->Position = {0.53, 0.56, -0.5};
-    }));
-}
-
 // The other half of the sheet has left its vertices, and these are nearer to what grows there.
 TEST(RedoWithoutHarm, VerticesWithoutTrianglesAreNotToBlame) {
     Mesh mesh = Shapes::Sheet(8, 2);

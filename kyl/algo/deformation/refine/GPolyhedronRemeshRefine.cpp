@@ -283,7 +283,6 @@ std::unique_ptr<GPolyhedron> RefineWithoutHarm(const GPolyhedron& source, const 
     const RedoRules rules{.Reach = MostSunk * settings.TargetLength,
                           .IsHeldToReach = !cloud,
                           .KeepsSurface = !cloud,
-                          .ChangesWork = true,
                           .ProgressBar = settings.Progress,
                           .JudgingTime = 0.05};
     std::unique_ptr<GPolyhedron> refined;
