@@ -259,13 +259,9 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
         if (!isMixed) MeshHealing::Details::PartThinWalls(mesh, original, parting);
         return &mesh.Convert();
     };
-    const RedoResult result = RedoWithoutHarm(input,
-                                              {.Reach = MostRounded * scale,
-                                               .KeepsSurface = true,
-                                               .KeepsVolume = true,
-                                               .GrowsSlowly = true,
-                                               .ProgressBar = stages.Next()},
-                                              build);
+    const RedoResult result = RedoWithoutHarm(
+        input, {.Reach = MostRounded * scale, .KeepsSurface = true, .KeepsVolume = true, .ProgressBar = stages.Next()},
+        build);
     if (result == RedoResult::Failed) return nullptr;
     if (result == RedoResult::Harmful) dissolveAll();
 
@@ -276,7 +272,6 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
                         {.Reach = reach * scale,
                          .KeepsSurface = true,
                          .KeepsVolume = true,
-                         .GrowsSlowly = true,
                          .ProgressBar = progress ? &gauge : nullptr},
                         work);
     };

@@ -42,6 +42,8 @@ using Data::Surface::Details::Widened;
 
 namespace {
 
+constexpr std::size_t MostRounds = 6;  // further ones: each leaves out more of the surroundings
+
 GBBox BoxAround(const Triangle& t) {
     GBBox box;
     for (const MeshVertex* const v : t.Vertex) box.Update(v->Position);
@@ -115,7 +117,7 @@ struct LostVolume {
 // The two sides of a thin plate may come to lie on each other, though neither goes far. So a solid that has lost much
 // of its volume is held to a part of its thickness. Where that doesn't help, it stays whole; and before the last round,
 // so do those that have lost nearly as much: of a thousand plates, others would be flattened each time.
-LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, std::size_t round, std::size_t mostRounds,
+LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, std::size_t round,
                           Thermometer* progress) {
     StopGauge onlyForStop(progress);
     constexpr double LeastLeft = 2.0 / 3.0, HardlyMore = 0.8, OfThickness = 0.25;
@@ -130,7 +132,7 @@ LostVolume FindLostVolume(const GPolyhedron& former, const GPolyhedron& mesh, st
 
     LostVolume found;
     if (round >= Patient && !lost.empty()) {
-        const double least = round + 1 < mostRounds ? LeastLeft : HardlyMore;
+        const double least = round + 1 < MostRounds ? LeastLeft : HardlyMore;
         for (std::size_t i = 0; i < solids.size(); ++i)
             if (const auto& own = solids[i].Triangles; left[i] < least * std::abs(solids[i].Volume))
                 found.ToStay.insert(found.ToStay.end(), own.begin(), own.end());
@@ -164,9 +166,7 @@ public:
 
     void AddAround(const std::vector<GBBox>& places) {
         // Of the size of a place.
-        constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0},
-                         SmallShares[] = {0.0, 0.1, 0.25, 0.5, 1.0, 2.0, 4.0, 8.0};
-        const std::span<const double> shares = m_Rules.GrowsSlowly ? std::span<const double>(SmallShares) : Shares;
+        constexpr double Shares[] = {0.0, 0.5, 2.0, 8.0, 32.0};
         std::vector<std::uint8_t> levels(places.size()), isMet(places.size());
         ForEachMeeting(places, [&](const Triangle& t, std::uint32_t i) {
             isMet[i] = true;
@@ -176,12 +176,12 @@ public:
         std::size_t farPlaces = 0;
         for (std::size_t i = 0; i < places.size() && farPlaces < MostFarPlaces; ++i)
             if (!isMet[i]) ++farPlaces, MarkNearest(places[i].GetCenter());
-        const auto markWithin = [&](int furtherLevels) {
+        const auto markWithin = [&](std::size_t furtherLevels) {
             std::vector<std::uint8_t> marks = m_Marks;
             std::vector<GBBox> wider = places;
             for (std::size_t i = 0; i < places.size(); ++i) {
-                const std::size_t level = std::min<std::size_t>(levels[i] + furtherLevels, shares.size() - 1);
-                wider[i] = Widened(places[i], shares[level] * places[i].GetMaxDimension());
+                const std::size_t level = std::min(levels[i] + furtherLevels, std::size(Shares) - 1);
+                wider[i] = Widened(places[i], Shares[level] * places[i].GetMaxDimension());
             }
             ForEachMeeting(wider, [&](const Triangle& t, std::uint32_t i) {
                 for (const MeshVertex* const v : t.Vertex)
@@ -192,7 +192,7 @@ public:
         // Each round does all the work again: so the last few places get more room at once, where that leaves most of
         // the work to do. Unless they may get their former surface back instead, which costs less of it.
         constexpr std::size_t TrianglesForEach = 1000;
-        const bool areLast = !m_Rules.GrowsSlowly && !m_Rules.PutsBack && std::ranges::max(m_Marks) > 0 &&
+        const bool areLast = !m_Rules.PutsBack && std::ranges::max(m_Marks) > 0 &&
                              places.size() * TrianglesForEach < std::size_t(m_Former.Triangles.size());
         std::vector<std::uint8_t> marks = markWithin(areLast ? 2 : 0);
         if (areLast && 2 * std::ranges::count(marks, 0) < std::ssize(marks)) marks = markWithin(0);
@@ -322,8 +322,7 @@ struct FoundHarm {
 };
 
 RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work, const PutBack& putBack) {
-    const std::size_t mostRounds = rules.GrowsSlowly ? 12 : 6;  // each leaves out more of the surroundings
-    std::optional<HarmJudge> judge;                             // most work needs none
+    std::optional<HarmJudge> judge;  // most work needs none
     RoundsGauge gauge(rules, former);
     const auto findTwisted = [&](const GPolyhedron& mesh, Thermometer* progress) {
         // A former crossing excuses new ones within the reach: too many, where the surface is soon not held to it.
@@ -386,14 +385,14 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
         FoundHarm found = findHarm(*mesh, round == 0, gauge.StartJudging());
         LostVolume lost;
         if (rules.KeepsVolume && (found.Places.empty() || round > 0)) {
-            lost = FindLostVolume(former, *mesh, round, mostRounds, rules.ProgressBar);
+            lost = FindLostVolume(former, *mesh, round, rules.ProgressBar);
             found.Places.insert(found.Places.end(), lost.Places.begin(), lost.Places.end());
         }
         if (found.Places.empty() && lost.ToStay.empty()) return RedoResult::Harmless;
         const bool isOnlyTwisted = found.Places.size() == found.Twisted.size() && lost.ToStay.empty();
         if (rules.PutsBack && putBack && round > 0 && isOnlyTwisted && putAllBack(*mesh, found.Twisted, round))
             return RedoResult::Harmless;
-        if (round == mostRounds) return RedoResult::Harmful;
+        if (round == MostRounds) return RedoResult::Harmful;
         if (!staying) staying.emplace(former, rules);
         if (!found.Places.empty()) staying->AddAround(found.Places);
         staying->Add(lost.ToStay);

@@ -27,9 +27,6 @@ struct RedoRules {
     bool IsHeldOnce = false;
     // No closed piece may lose a third of it, gain half of it or turn inside out, as thin plates may within the reach.
     bool KeepsVolume = false;
-    // The places where vertices stay grow by small steps, in up to twice as many rounds: for work that is soon done,
-    // and whose result suffers much from each vertex that stays.
-    bool GrowsSlowly = false;
     // Where little is still wrong after a second try, that gets its former surface back instead of another try, between
     // edges that are the same in both meshes. For work that leaves such edges, and on a mesh whose triangles nobody
     // holds: they are replaced.

@@ -409,7 +409,6 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
     MeshHealing::Details::RedoRules rules{.Reach = reach,
                                           .IsHeldToReach = true,
                                           .MayGoFarther = isTowardsCloud,
-                                          .GrowsSlowly = true,
                                           .FurtherRounds = 0.33};  // noise makes harm likely
     constexpr int FreelyGrowingTries = 3;  // then no border grows beside harm: mostly it suffices that vertices stay
     int tries = 0;

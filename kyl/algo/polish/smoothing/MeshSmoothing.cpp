@@ -310,7 +310,6 @@ bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference, 
     const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
                                                 .IsHeldToReach = HoldsNewTriangles(in),
                                                 .KeepsSurface = HoldsNewTriangles(in),
-                                                .GrowsSlowly = true,
                                                 .ProgressBar = in.Thermo,
                                                 .FurtherRounds = isHeldClosely ? 0.33 : 0.1};
     const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);  // once, not after each step
