@@ -228,6 +228,27 @@ TEST(ReadExplodedPoly, AHollowSolidWithBacksStaysHollow) {
     }
 }
 
+TEST(ReadExplodedPoly, SolidsWallToWallWithBacksStayClosed) {
+    for (const bool backsFirst : {false, true}) {
+        Points soup;
+        for (const double x : {0.0, 1.0, 2.0}) {
+            const GPolyhedron cube = Shapes::Cube(1.0, {x, 0, 0});
+            GPolyhedron back(cube);
+            back.Invert(0);
+            for (const GPolyhedron* const side : {backsFirst ? &back : &cube, backsFirst ? &cube : &back})
+                for (const Triangle* const t : side->Triangles)
+                    for (int k = 0; k < 3; ++k) soup.New(t->Corner(k));
+        }
+        int err = -1;
+        const auto pieces = Read(soup, 0.0, err);
+        ASSERT_EQ(pieces->size(), 3u);
+        for (const GPolyhedron* const piece : *pieces) {
+            EXPECT_TRUE(piece->IsClosed());
+            EXPECT_NEAR(piece->GetVolume(), 1.0, 1e-9);
+        }
+    }
+}
+
 // As pipes do under a terrain.
 TEST(ReadExplodedPoly, ASolidWithBacksUnderOrOverASheetComesOnce) {
     const GPolyhedron cube = Shapes::Cube();

@@ -1,7 +1,8 @@
 // Whether a back is needed shows at the edges. Without the backs, a closed surface has an even number of triangles at
 // each edge. A sheet has one at its border, and solids with a common face have three around that. So fronts that hang
-// together by edges either all lose their backs, or all keep them. A closed surface with a back may also be the wall of
-// a cavity and the core that fills it: these lie within a solid.
+// together by edges either all lose their backs, or all keep them. But if the solids have backs, too, their common face
+// is there four times, and it alone keeps one. A closed surface with a back may also be the wall of a cavity and the
+// core that fills it: these lie within a solid.
 #include "kyl/io/surface/import/RepeatedTriangles_internal.h"
 
 #include <oneapi/tbb/parallel_sort.h>
@@ -37,11 +38,13 @@ std::array<Edge, 3> EdgesOf(const Places& p) {
 
 struct Pair {
     std::uint32_t Front, Back;
+    bool IsRepeated = false;
 };
 
-struct Patch {                                 // pairs that hang together by edges
-    bool IsNeeded = false, HasBorder = false;  // where other triangles go on
-    double Volume = 0.0;                       // of the fronts
+struct Patch {                                   // pairs that hang together by edges
+    bool IsOdd = false, IsOddWithWalls = false;  // some edge, by the fronts alone; with the backs of repeated pairs
+    bool IsNeeded = false, HasBorder = false;    // where other triangles go on
+    double Volume = 0.0;                         // of the fronts
     GBBox Box;
 };
 
@@ -93,10 +96,17 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
         const auto end = std::find_if(first, sides.end(), [&](const Side& side) { return side.Of != first->Of; });
         const auto all = std::ranges::equal_range(edges, first->Of);
         Patch& patch = found[patches.find(first->Pair)];
-        patch.IsNeeded |= all.size() % 2 != 0;
+        const auto repeated = std::count_if(first, end, [&](const Side& s) { return pairs[s.Pair].IsRepeated; });
+        patch.IsOdd |= all.size() % 2 != 0;
+        patch.IsOddWithWalls |= (all.size() + std::size_t(repeated)) % 2 != 0;
         patch.HasBorder |= std::ptrdiff_t(all.size()) != end - first;
         first = end;
     }
+    for (Patch& patch : found) patch.IsNeeded = patch.IsOdd && patch.IsOddWithWalls;
+    const auto isWall = [&](std::uint32_t i) {  // a common face
+        const Patch& patch = found[patches.find(i)];
+        return pairs[i].IsRepeated && patch.IsOdd && !patch.IsOddWithWalls;
+    };
 
     const auto cornersOf = [&](std::uint32_t t) {
         const auto [a, b, c] = places[t];
@@ -113,6 +123,7 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
         Patch& patch = found[root];
         if (patch.IsNeeded || patch.HasBorder) continue;
         if (i == root) closed.push_back(i);
+        if (isWall(i)) continue;
         const GPointDouble origin = soup.GetPlace(places[pairs[root].Front][0]);
         const auto [a, b, c] = cornersOf(pairs[i].Front);
         patch.Volume += Dot(a - origin, Cross(b - origin, c - origin));
@@ -142,7 +153,7 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     const std::vector<bool> isReversed = FindReversed(found, closed);
     for (std::uint32_t i = 0; i < pairs.size(); ++i) {
         const std::uint32_t root = patches.find(i);
-        if (!found[root].IsNeeded) needless.push_back(isReversed[root] ? pairs[i].Front : pairs[i].Back);
+        if (!found[root].IsNeeded && !isWall(i)) needless.push_back(isReversed[root] ? pairs[i].Front : pairs[i].Back);
     }
 }
 
@@ -175,6 +186,7 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermomete
             continue;
         }
         const bool hasBack = !pairs.empty() && pairs.back().Front == entries[front][3];
+        if (hasBack) pairs.back().IsRepeated = true;
         if (hasBack || runsUp(entries[i]) == runsUp(entries[front]))
             needless.push_back(entries[i][3]);
         else
