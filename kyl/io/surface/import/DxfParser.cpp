@@ -21,10 +21,7 @@ public:
             return true;
         }
         MeshVertex face[4];
-        if (!ReadFace(face)) {
-            ErrorCount = !m_HasEnd;
-            return false;
-        }
+        if (!ReadFace(face)) return false;
         Consumed = std::uint64_t(m_Lines.GetPosition());
 
         const auto take = [&](int a, int b, int c) {
@@ -46,10 +43,9 @@ public:
 private:
     // A fourth corner that isn't given is the third one.
     bool ReadFace(MeshVertex (&face)[4]) {
-        for (std::string_view word; word != "3DFACE"; m_HasEnd |= word == "EOF") {
+        do {
             if (!m_Lines.Next()) return false;
-            word = General::TextScanner(m_Lines.Get()).TakeWord();
-        }
+        } while (General::TextScanner(m_Lines.Get()).TakeWord() != "3DFACE");
         bool hasFourth = false;
         for (int code = -1; m_Lines.Next();) {
             General::TextScanner(m_Lines.Get()).Take(code);
@@ -57,19 +53,19 @@ private:
                 if (!hasFourth) face[3].Position = face[2].Position;
                 return true;
             }
-            if (!m_Lines.Next()) return false;
+            if (!m_Lines.Next()) break;
             const int corner = code % 10;
             if (code < 10 || code >= 40 || corner > 3) continue;
             General::TextScanner(m_Lines.Get()).Take(face[corner].Position[code / 10 - 1]);
             hasFourth |= corner == 3;
         }
+        ++ErrorCount;  // the file broke off within the face
         return false;
     }
 
     FileContainer m_File;
     TextLines m_Lines;
     Quadrangles m_Quadrangles;
-    bool m_HasEnd = false;  // else the file broke off
 };
 
 }  // namespace

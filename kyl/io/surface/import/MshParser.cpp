@@ -28,7 +28,8 @@ public:
             const std::size_t first = m_Points.size();
             while (NextLine() && !m_Line.starts_with("Face_Count: ") && !m_Line.starts_with("Edge_Count: "))
                 if (!ReadVertex()) throw Exception::EFileError::E_SyntaxError(path.ToUtf8(), m_Lines.GetLineNumber());
-            if (m_Points.size() - first < 3 || !SkipTo("Face_Count: ")) break;
+            if (!SkipTo("Face_Count: ")) ++ErrorCount;  // the file broke off
+            if (!m_HasLine || m_Points.size() - first < 3) break;
             std::int64_t missing = 0;
             TextScanner(m_Line.substr(std::string_view("Face_Count: ").size())).Take(missing);
             while (NextLine() && ReadFace(first, report)) --missing;

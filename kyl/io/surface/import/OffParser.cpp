@@ -77,7 +77,7 @@ private:
         m_Line.remove_prefix(3);  // the counts may stand beside the keyword
         while (General::TextScanner(m_Line).TakeUpTo(counts) == 0 || counts[0] <= 0)
             if (!NextLine()) return false;
-        m_FaceCount = counts[1];
+        m_FaceCount = std::max(counts[1], 0);
         for (; counts[0] > 0; --counts[0]) {
             if (!NextLine()) return false;
             double p[3];
@@ -91,8 +91,10 @@ private:
     // False for a line that is no face, and at the end.
     bool ReadTextFace() {
         m_IsAtFaces = NextLine();
-        if (!m_IsAtFaces) ErrorCount += std::uint32_t(std::max(m_FaceCount, 0));  // the file broke off
-        if (!m_IsAtFaces) return false;
+        if (!m_IsAtFaces) {
+            ErrorCount += std::uint32_t(std::max(m_FaceCount, 0));  // the file broke off
+            return false;
+        }
         --m_FaceCount;
         General::TextScanner line(m_Line);
         std::uint32_t count = 0, index = 0;

@@ -93,7 +93,7 @@ public:
             AddOneByOne(progress);
             if (!m_IsReducing) SelectInnerTriangles(Piece());
         }
-        m_Result.Code += m_Source.ErrorCount;
+        if (!(m_Parameters.Flags & CountOnly)) m_Result.Code += m_Source.ErrorCount;
         m_Result.IsReduced = m_IsReducing;
         if (m_IsReducing) {
             ReducePieces(true);

@@ -372,27 +372,37 @@ TEST(ReadExplodedPoly, TextFormats) {
                  Exception::EFileError::E_FileError);
 }
 
-// Even where a text breaks off between two faces.
-TEST(ReadExplodedPoly, TellsWhereATextBreaksOff) {
+// But not of closing words that some writers leave out.
+TEST(ReadExplodedPoly, TellsOfFacesThatATextLacks) {
     const Testing::TempFolder folder;
     ASSERT_EQ(Shapes::Sheet(3, 3).SaveStl(folder / "stl", nullptr), 0);
     ASSERT_EQ(Shapes::Sheet(3, 3).SaveMsh(folder / "msh", 0, nullptr), 0);
+    ASSERT_EQ(Shapes::Sheet(3, 3).SaveMsh(folder / "msh", 1, nullptr), 0);
+    const std::string stl = Testing::ReadText(folder / "stl"), msh = Testing::ReadText(folder / "msh");
     const std::string off = "OFF\n4 2 0\n0 0 0\n1 0 0\n1 1 0\n0 1 0\n3 0 1 2\n3 0 2 3\n";
+    const std::string dxf = Dxf + Fourth + Dxf + Fourth + "0\nENDSEC\n0\nEOF\n";
     const struct {
         unsigned Format;
-        std::string Text, LastPart;
-    } cases[] = {{4, Testing::ReadText(folder / "stl"), "  facet"},
-                 {4, Testing::ReadText(folder / "stl"), "endsolid"},
-                 {6, Testing::ReadText(folder / "msh"), "\n"},
-                 {8, off, "3 0 2 3"},
-                 {1, Dxf + Fourth + "0\nEOF\n", "EOF"}};
-    for (const auto& [format, text, lastPart] : cases) {
-        for (const bool isWhole : {true, false}) {
-            Testing::WriteText(folder / "mesh", isWhole ? text : text.substr(0, text.rfind(lastPart, text.size() - 2)));
-            int err = 0;
-            EXPECT_TRUE(GPolyhedron::ReadExplodedPoly(folder / "mesh", "", err, nullptr, format, 0.0, true));
-            EXPECT_EQ(err != 0, !isWhole) << format << ' ' << lastPart;
-        }
+        std::string Text, End;  // which is cut off
+        bool IsWhole;
+    } cases[] = {{4, stl, "", true},
+                 {4, stl, "endsolid", true},
+                 {4, stl, "\n    endloop", false},
+                 {4, stl, "ter loop", false},
+                 {4, stl, "normal", false},
+                 {6, msh, "", true},
+                 {6, msh, "\n", false},
+                 {6, msh, "Face_Count", false},
+                 {8, off, "", true},
+                 {8, off, "3 0 2 3", false},
+                 {1, dxf, "", true},
+                 {1, dxf, "ENDSEC", true},
+                 {1, dxf, "0\nENDSEC", false}};
+    for (const auto& [format, text, end, isWhole] : cases) {
+        Testing::WriteText(folder / "mesh", end.empty() ? text : text.substr(0, text.rfind(end, text.size() - 2)));
+        int err = 0;
+        EXPECT_TRUE(GPolyhedron::ReadExplodedPoly(folder / "mesh", "", err, nullptr, format, 0.0, true));
+        EXPECT_EQ(err == 0, isWhole) << format << ' ' << end;
     }
 }
 

@@ -54,10 +54,13 @@ public:
         : m_Path(path), m_File(OpenToRead(path, EFileOpenMode::TextRead)), m_Lines(m_File) {
         Total = std::uint64_t(std::max<std::int64_t>(0, m_File.GetFileSize()));
         if (Total == 0) return;  // a pipe has no size
-        char end[1000];          // the last line, with the name of the solid
+        // The last line tells whether it broke off within a facet. Some writers leave "endsolid" out.
+        char end[1000];
         m_File.SetPosition(FileContainer::Origin::End, -std::int64_t(std::min<std::uint64_t>(Total, sizeof end)));
-        const std::string_view text(end, m_File.Read(end, sizeof end, 1));
-        if (text.find("endsolid") == text.npos && text.find("ENDSOLID") == text.npos) ErrorCount = 1;  // it broke off
+        const std::string_view text = General::TextScanner({end, m_File.Read(end, sizeof end, 1)}).TakeRest();
+        const std::string_view word = General::TextScanner(text.substr(text.find_last_of("\r\n") + 1)).TakeWord();
+        for (const std::string_view begin : {"facet", "outer", "vertex"})
+            ErrorCount += !word.empty() && IsWord(word, begin.substr(0, word.size()));
         m_File.SetPosition(FileContainer::Origin::Start, 0);
     }
 
