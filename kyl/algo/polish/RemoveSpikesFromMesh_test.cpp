@@ -68,7 +68,8 @@ TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
     const Mesh frustum = Shapes::Mapped(Shapes::Box({3, 2, 1}), [](const GPointDouble& p) {
         return GPointDouble(p.x * (1 - 0.7 * p.z), p.y * (1 - 0.5 * p.z), p.z);
     });
-    for (const Mesh& coarse : {frustum, Mesh(Shapes::Sphere(1))}) {
+    const Mesh crossed = Shapes::Together(Shapes::GriddedCube(3), Shapes::GriddedCube(3, 1.0, {0.3, 0.4, 0.45}));
+    for (const Mesh& coarse : {frustum, Mesh(Shapes::Sphere(1)), crossed}) {
         Mesh part = coarse.Clone();
         EXPECT_EQ(Clean(part, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes,
                   0u);

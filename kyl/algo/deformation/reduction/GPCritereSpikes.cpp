@@ -71,7 +71,7 @@ struct SpikeLimits {
     bool StandsOut(const GPCritereData& r) const { return r.DihedralRatio > DihedralRatio && r.Flatness < Flatness; }
     bool IsCreased(const GPCritereData& r) const { return r.DihedralSum > DihedralSum; }
     bool IsNarrow(const GPCritereData& r) const { return r.TotalAngle < TotalAngle; }
-    // The weight in the criterion is below 0 around the most pointed ones.
+    // The criterion is what lacks to a full turn over a weight. That is below 0 where many or narrow triangles meet.
     bool IsPointed(const GPCritereData& r) const {
         return r.TotalAngle < 2.0 * std::numbers::pi && std::abs(r.Criterion) > Criterion;
     }
@@ -132,11 +132,16 @@ bool IsOutlier(const MeshVertex& v) {
     return ground.size() > together.size() && (together.size() == 1 || std::ranges::any_of(together, isNoCorner));
 }
 
-// Whether its triangles cross others, as where a noisy scan is folded over. No part does.
+// Whether its triangles cross others close by, as where a noisy scan is folded over. No part does.
 bool IsTangled(const MeshVertex& v, CrossingSearch* search) {
+    if (!search) return false;
     const std::vector<Triangle*>& fan = Record(v).Fan;
     const OutOfSearch out(search, fan);
-    return search && search->DoesAnyCross(fan);
+    return std::ranges::any_of(search->FindCrossed(fan), [&](const CrossingSearch::Crossed& crossed) {
+        return std::ranges::any_of(Record(v).Neighbours, [&](const MeshVertex* w) {
+            return std::ranges::find(Record(*w).Fan, crossed.first) != Record(*w).Fan.end();
+        });
+    });
 }
 
 bool IsSpike(const GPCritereData& r, int type) {
