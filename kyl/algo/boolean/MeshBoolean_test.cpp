@@ -178,6 +178,30 @@ TEST(MeshBoolean, HollowPartsMayOverlap) {
     }
 }
 
+TEST(MeshBoolean, EachCavityBelongsToASolidThatHoldsItWhole) {
+    const auto cavity = [](double side, double from) {
+        return TurnedOver(Shapes::Cube(side, {from, from, from})).Convert();
+    };
+    // It covers three quarters of the cavity, and one corner.
+    const GPolyhedron slanting =
+        Shapes::Mapped(Shapes::Box({1.0, 5.0, 5.0}, 1, {-0.5, -1.0, -1.0}),
+                       [](const GPointDouble& p) { return GPointDouble(p.x + p.y, p.y, p.z); });
+    const GPolyhedron hollow = Shapes::Together(Shapes::Cube(3.0), cavity(1.0, 1.0));
+    // The small cavity lies within both solids, the large one only within its own.
+    const GPolyhedron solids = Shapes::Together(Shapes::Cube(10.0, {0.5, 0.5, 0.5}), Shapes::Cube(4.0));
+    const GPolyhedron cavities = Shapes::Together(cavity(1.0, 1.0), cavity(8.0, 1.5));
+    const Mesh knob(Shapes::Cube(1.0, {1.9, 0.1, -0.5}));
+    const struct {
+        Mesh a;
+        double volume;
+    } cases[] = {{Mesh(Shapes::Together(slanting, hollow)), 43.5}, {Mesh(Shapes::Together(solids, cavities)), 524.625}};
+    for (const auto& [a, volume] : cases) {
+        SCOPED_TRACE(volume);
+        EXPECT_NEAR(VolumeOf<MeshUnion>(a, knob), volume + 0.5, 1e-9);
+        EXPECT_NEAR(VolumeOf<MeshSubtract>(a, knob), volume - 0.5, 1e-9);
+    }
+}
+
 TEST(MeshBoolean, UnionsOfSolidsThatTouchThemselvesHaveNoFolds) {
     const GPolyhedron a = Shapes::Together(Shapes::Box({2, 1, 1}, 1, {2, 1, 0}), Shapes::Cube(1.0, {4, 2, 0}));
     const GPolyhedron b = Shapes::Together(Shapes::Box({2, 2, 1}, 1, {2, 0, 0}), Shapes::Box({1, 2, 1}, 1, {4, 1, 1}));

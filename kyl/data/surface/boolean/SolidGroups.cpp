@@ -4,11 +4,11 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <numbers>
 #include <utility>
 
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/boolean/ClosedSurface_internal.h"
+#include "kyl/data/surface/boolean/ShadowCrossings_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -21,14 +21,18 @@ constexpr std::uint32_t None = ~0u;
 struct Part {
     GBBox Box;
     double Volume = 0.0;
-    std::uint32_t FirstTriangle = None, Group = None;
-    std::uint32_t Around = None;  // the solid whose cavity it is
+    Collection::TableSimpleOf<const Triangle> Triangles;
+    std::uint32_t Group = None;
+    // Of the wall of a cavity:
+    std::vector<std::uint32_t> Holders;  // solids that it lies within
+    std::uint32_t Around = None;         // the one whose cavity it is
 };
 
 class Grouping {
 public:
     Grouping(const GPolyhedron& mesh, Walls walls)
-        : m_Surface(mesh, GVector3(mesh.Triangles[0]->Corner(0))),
+        : m_Mesh(mesh),
+          m_Surface(mesh, GVector3(mesh.Triangles[0]->Corner(0))),
           m_IsInverted(m_Surface.FacesInwards()),
           m_PartOf(m_Surface.CountTriangles(), None) {
         FindParts();
@@ -38,8 +42,12 @@ public:
         if (walls == Walls::InTheirSolid) {
             const BoxTree tree = TreeOf(solids);
             for (const std::uint32_t i : ofCavities) {
-                m_Parts[i].Around = FindAround(i, ofCavities, tree);
-                if (m_Parts[i].Around == None) solids.push_back(i);  // as what is flat, and so faces anywhere
+                m_Parts[i].Holders = FindHolders(i, tree);
+                std::vector<bool> isAsked(m_Parts.size());
+                if (m_Parts[i].Holders.empty())
+                    solids.push_back(i);  // as what is flat, and so faces anywhere
+                else if (!PutInSolid(i, ofCavities, isAsked))
+                    m_Parts[i].Around = m_Parts[i].Holders[0];  // only their boxes meet
             }
         }
         PutInGroups(solids);
@@ -60,9 +68,10 @@ private:
             const std::uint32_t root = sets.find(t);
             if (m_PartOf[root] == None) {
                 m_PartOf[root] = std::uint32_t(m_Parts.size());
-                m_Parts.emplace_back().FirstTriangle = t;
+                m_Parts.emplace_back();
             }
             Part& part = m_Parts[m_PartOf[t] = m_PartOf[root]];
+            part.Triangles.Add(m_Mesh.Triangles[t]);
             part.Box += m_Surface.BoxAround(t);
             const auto [a, b, c] = CornersFrom(m_Surface.PlaceOf(root, 0), t);
             part.Volume += Dot(a, Cross(b, c));
@@ -93,38 +102,48 @@ private:
         }
     }
 
-    // Where several solids hold the wall of a cavity, any will do: the others fill it. But what has two walls in one
-    // place, as copies of a hollow part, needs a solid for each.
-    std::uint32_t FindAround(std::uint32_t wall, const std::vector<std::uint32_t>& walls, const BoxTree& solids) const {
-        const GBBox& box = m_Parts[wall].Box;
+    std::vector<std::uint32_t> FindHolders(std::uint32_t wall, const BoxTree& solids) const {
         std::vector<std::uint32_t> found;
-        solids.ForEachMeeting(box, [&](std::uint32_t i) {
-            if (m_Parts[i].Box.Contains(box)) found.push_back(i);
+        solids.ForEachMeeting(m_Parts[wall].Box, [&](std::uint32_t i) {
+            if (m_Parts[i].Box.Contains(m_Parts[wall].Box)) found.push_back(i);
         });
-        const auto isFree = [&](std::uint32_t i) {
-            return std::ranges::none_of(walls, [&](std::uint32_t other) {
-                return m_Parts[other].Around == i && m_Parts[other].Box.Intersects(box, /*strict=*/true);
-            });
-        };
-        const GPointDouble& place = m_Surface.PlaceOf(m_Parts[wall].FirstTriangle, 0);
-        const auto fit = found.size() == 1 ? found.begin() : std::ranges::find_if(found, [&](std::uint32_t i) {
-            return isFree(i) && DoesHold(i, place);
-        });
-        return fit == found.end() ? None : *fit;
+        if (found.size() > 1) std::erase_if(found, [&](std::uint32_t i) { return !DoesHold(i, wall); });
+        return found;
     }
 
-    // By the solid angles under which its triangles are seen: 4 pi in all, and 2 pi or so from a place on its surface.
-    bool DoesHold(std::uint32_t part, const GPointDouble& place) const {
-        double angle = 0.0;
-        for (std::uint32_t t = 0; t < m_PartOf.size(); ++t) {
-            if (m_PartOf[t] != part) continue;
-            const auto [a, b, c] = CornersFrom(place, t);
-            const double p = a.Length(), q = b.Length(), r = c.Length();
-            angle += 2.0 * std::atan2(Dot(a, Cross(b, c)), p * q * r + Dot(a, b) * r + Dot(b, c) * p + Dot(c, a) * q);
+    // Where several solids hold the wall of a cavity, any will do: the others fill it. But walls that meet, as in
+    // copies of a hollow part, need a solid each. So those in the way move to another one if they can.
+    bool PutInSolid(std::uint32_t wall, const std::vector<std::uint32_t>& walls, std::vector<bool>& isAsked) {
+        for (const std::uint32_t solid : m_Parts[wall].Holders) {
+            if (isAsked[solid]) continue;
+            isAsked[solid] = true;
+            const auto makesWay = [&](std::uint32_t other) {
+                return m_Parts[other].Around != solid ||
+                       !m_Parts[other].Box.Intersects(m_Parts[wall].Box, /*strict=*/true) ||
+                       PutInSolid(other, walls, isAsked);
+            };
+            if (!std::ranges::all_of(walls, makesWay)) continue;
+            m_Parts[wall].Around = solid;
+            return true;
         }
-        return std::abs(angle) > 3.99 * std::numbers::pi;
+        return false;
     }
 
+    bool DoesHold(std::uint32_t solid, std::uint32_t wall) const {
+        const std::unique_ptr<GPolyhedron> outer = Copy(solid), inner = Copy(wall);
+        const GVector3 origin(inner->Triangles[0]->Corner(0));
+        const ShadowCrossings met = FindShadowCrossings({*inner, origin}, {*outer, origin}, /*mostNoise=*/0.0, nullptr);
+        return met.ByA.empty() && met.ByB.empty() && met.AroundA[0] != 0;
+    }
+
+    std::unique_ptr<GPolyhedron> Copy(std::uint32_t part) const {
+        std::unique_ptr<GPolyhedron> copy =
+            m_Mesh.GetSubPolyUncompacted(m_Parts[part].Triangles, /*withAttributes=*/false);
+        copy->CompactTables();
+        return copy;
+    }
+
+    const GPolyhedron& m_Mesh;
     const ClosedSurface m_Surface;
     const bool m_IsInverted;
     std::vector<std::uint32_t> m_PartOf;  // for each triangle
