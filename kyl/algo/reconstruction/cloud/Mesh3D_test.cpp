@@ -545,6 +545,21 @@ TEST(Mesh3D, GriddedBoxesAreClosed) {
     }
 }
 
+// Without triangles across the corners of its bore.
+TEST(Mesh3D, ABoredBlockIsClosed) {
+    Random random(1);
+    Points points;
+    for (int i = 0; i < 100'000; ++i) {
+        const double u = random.Number(-1.0, 1.0), v = random.Number(-1.0, 1.0), side = i % 2 ? 1.0 : -1.0;
+        const double wall = i % 9 == 0 ? 5.0 : 15.0;
+        const GPointDouble p = i % 3 != 0  ? GPointDouble(15.0 * u, 15.0 * v, 5.0 * side)
+                               : i % 4 < 2 ? GPointDouble(wall * u, wall * side, 5.0 * v)
+                                           : GPointDouble(wall * side, wall * u, 5.0 * v);
+        if (std::max(std::abs(p.x), std::abs(p.y)) >= 5.0) points.push_back(p);
+    }
+    for (const double spacing : {1.11, 1.13, 1.15}) ExpectOneSolid(MeshOf(points, spacing), 0);
+}
+
 // The plates are three times as thick as their points are apart.
 TEST(Mesh3D, RandomBoxesDoNotCutThemselves) {
     for (unsigned seed = 0; seed < 12; ++seed) {

@@ -36,7 +36,8 @@ namespace {
 constexpr double MostOverlap = 0.5;
 constexpr std::size_t MostCandidates = 32;  // at a vertex; more are a tangle
 // Of a triangle in its fan: the cosine of its angle with the fan's normal, and that times the mean radius over its own.
-constexpr double LeastCosine = 0.63, LeastQuality = 0.4;
+// As for the strictest level of the front: with 0.4, patches spanned the corners of openings, and left holes there.
+constexpr double LeastQuality = 0.63;
 constexpr std::size_t SmallestPatch = 32;  // triangles; the front is as fast with smaller ones
 constexpr std::uint32_t None = 0xffffffff;
 constexpr double TimeOfFront = 12.0;  // for a triangle, over that of one in a patch; as measured
@@ -202,7 +203,7 @@ bool SurePatches::IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, do
     normal.Normalize();
     const auto fits = [&](const Shape& shape) {
         const double cosine = Dot(shape.Normal, normal);
-        return cosine > LeastCosine && cosine * meanRadius > LeastQuality * shape.Radius;
+        return cosine > LeastQuality && cosine * meanRadius > LeastQuality * shape.Radius;
     };
     if (!std::ranges::all_of(shapes, fits)) return false;
     if (!centre.IsScanningDirectionSet()) return true;
