@@ -539,6 +539,16 @@ TEST(HealMesh, ABallThatASheetHalvesStaysABall) {
     }
 }
 
+TEST(HealMesh, ANeedleWithShortEdgesStaysWholeInASheet) {
+    const GPolyhedron needle =
+        Mapped(Sphere(3), [](const GPointDouble& p) { return GPointDouble(0.05 * p.x, 0.035 * p.y, 3 * p.z); });
+    const GPolyhedron sheet = Patch(5, 5, [](double u, double v) { return GPointDouble(10 * u - 5, 10 * v - 5, 0); });
+    const Mesh both = Together(needle, sheet), healed = Healed(both, 0.01);
+    ExpectSound(healed);
+    EXPECT_EQ(healed.CountPieces(false), 2u);
+    EXPECT_NEAR(healed.ComputeSurface(), both.ComputeSurface(), 1e-2);
+}
+
 TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {
     for (const double height : {0.01, 1.0}) {
         SCOPED_TRACE(height);

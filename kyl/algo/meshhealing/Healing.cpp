@@ -40,10 +40,14 @@ Mesh Welded(const Mesh& mesh, double distance, Weld which) {
     const auto pieces = Data::Surface::PiecesOf(mesh.Convert().Triangles);
     for (std::uint32_t i = 0; i < pieces.size(); ++i)
         for (const Triangle* const t : pieces[i])
-            for (const MeshVertex* const v : t->Vertex) sheets[v->TableIndex] = which == Weld::Borders ? 0 : i;
+            for (const MeshVertex* const v : t->Vertex) sheets[v->TableIndex] = which == Weld::Pieces ? i : 0;
     for (const Triangle* const t : mesh.GetTriangles())
         for (int k = 0; k < 3; ++k)
             if (!t->Neighbor[k]) sheets[t->Vertex[k]->TableIndex] = sheets[t->Vertex[NextCorner(k)]->TableIndex] = Any;
+    if (which == Weld::Cuts)
+        EdgeTable(mesh).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+            if (sides.size() > 2) sheets[low] = sheets[sides[0].High] = Any;
+        });
     const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, distance * distance, &sheets});
     if (code == MergeDoubleVertices::ExitCode::UnexpectedError)
         throw Exception::E_Exception("The vertices could not be merged.");

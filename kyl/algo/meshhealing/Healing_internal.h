@@ -31,6 +31,7 @@ bool AreConnectedAround(const MeshVertex& v, const Triangle& first, const Triang
 enum class Weld {
     Pieces,   // vertices at borders, and those of different pieces
     Borders,  // those at borders, to any other one
+    Cuts,     // these, and those where more than two triangles meet in an edge
 };
 // Makes one vertex of those within the distance that belong together. So the sides of a sheet may come nearer to each
 // other, as at a narrow waist. The mesh itself, if there are none.

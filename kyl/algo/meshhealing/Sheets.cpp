@@ -104,14 +104,16 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     const std::optional<Parts> parts = FindParts(joined, solids, tolerance, stages.Next());
     if (!parts) return {};
 
-    // Where edges of a solid lay in a sheet, until a file rounded them, slivers are left beside the cuts: to be welded.
     auto [healed, code] = HealMesh::Compute({.Mesh = &parts->WithSheets,
                                              .Tolerance = tolerance,
                                              .InitialSteps = {MeshAnalysis},
-                                             .ParallelSteps = {SplitTriangleByIntersections, MergeVerticesAndTriangle},
+                                             .ParallelSteps = {SplitTriangleByIntersections},
                                              .FinalSteps = {ReorientNormals},
                                              .ProgressBar = stages.Next()});
     if (code != HealMesh::ExitCode::Success) return {};
+    // Where edges of a solid lay in a sheet, until a file rounded them, slivers are left beside the cuts.
+    healed.Mesh = Welded(healed.Mesh, tolerance, Weld::Cuts);
+    TidyUp(healed.Mesh, progress);
     LinkStraight(healed.Mesh);
     healed.FailedPartCount = std::max(healed.FailedPartCount, CountCrossedParts(healed.Mesh, tolerance, stages.Next()));
     healed.Mesh.AddMesh(parts->Solids, false, nullptr);
