@@ -10,11 +10,13 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cassert>
 #include <cmath>
 #include <functional>
 #include <initializer_list>
 #include <limits>
+#include <numeric>
 #include <tuple>
 
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -272,10 +274,6 @@ public:
         m_Reach = std::max(m_Margin, m_MostNoise);
     }
 
-    static auto BoxesOf(const ClosedSurface& surface, double margin) {
-        return [&surface, margin](std::uint32_t t) { return Widened(surface.BoxAround(t), margin); };
-    }
-
     ShadowCrossings Run() const {
         const std::vector<std::uint32_t> ofA = TrianglesIn(A, Widened(m_BoxOfB, m_Reach));
         const auto cornersIn = [](const ClosedSurface& surface, std::uint32_t t) {
@@ -478,29 +476,25 @@ private:
     std::vector<int> AskWindings(const std::vector<std::uint32_t>& vertices) const {
         const ClosedSurface &own = IsOfA ? A : B, &other = IsOfA ? B : A;
         constexpr double Infinity = std::numeric_limits<double>::infinity();
-        const auto columnOver = [](const GPointDouble& low, const GPointDouble& high) {
+        const auto columnThrough = [](const GBBox& box) {
+            const GPointDouble &low = box.GetLowerPt(), &high = box.GetUpperPt();
             return GBBox({low.x, low.y, -Infinity}, {high.x, high.y, Infinity});
         };
-        std::vector<int> windings(vertices.size());
-        const auto ask = [&](std::size_t i, std::uint32_t t) {
-            const int sign = m_Questions.AskTriangle<IsOfA>(vertices[i], t).Sign;
-            windings[i] += IsOfA ? sign : -sign;
-        };
-        constexpr std::size_t Few = 8;  // for which a tree isn't worth its while
-        if (vertices.size() <= Few) {
-            for (std::size_t i = 0; i < vertices.size(); ++i) {
-                const GPointDouble& p = own.Places[vertices[i]];
-                for (const std::uint32_t t : TrianglesIn(other, Widened(columnOver(p, p), m_Margin))) ask(i, t);
-            }
-            return windings;
-        }
-        const GBBox& box = IsOfA ? m_BoxOfA : m_BoxOfB;
-        const GBBox above = Widened(columnOver(box.GetLowerPt(), box.GetUpperPt()), m_Margin);
-        const BoxTree tree(TrianglesIn(other, above), BoxesOf(other, m_Margin));
-        TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, vertices.size(), 16), [&](std::size_t i) {
+        std::vector<std::uint32_t> order(vertices.size());
+        std::iota(order.begin(), order.end(), 0u);
+        // Of the vertices, since they are mostly far fewer than the triangles.
+        const BoxTree tree(order, [&](std::uint32_t i) {
             const GPointDouble& p = own.Places[vertices[i]];
-            tree.ForEachMeeting(columnOver(p, p), [&](std::uint32_t t) { ask(i, t); });
+            return GBBox(p, p);
         });
+        std::vector<int> windings(vertices.size());
+        TBBHelper::ParallelForEach(
+            Multithread::Indices<std::uint32_t>(0, other.CountTriangles()), [&](std::uint32_t t) {
+                tree.ForEachMeeting(columnThrough(Widened(other.BoxAround(t), m_Margin)), [&](std::uint32_t i) {
+                    const int sign = m_Questions.AskTriangle<IsOfA>(vertices[i], t).Sign;
+                    if (sign != 0) std::atomic_ref(windings[i]) += IsOfA ? sign : -sign;
+                });
+            });
         return windings;
     }
 
