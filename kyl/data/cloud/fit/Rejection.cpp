@@ -274,6 +274,7 @@ struct Noise {
 static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const RejectingFit& fit, const GCloud& fitted) {
     constexpr double SurelyWorse = 25.0;    // variances of the noise, which may add so much to a sum of squares
     constexpr double Coarse = 0.05;         // of the extent
+    constexpr double StillNoise = 40.0;     // deviations: few kept points, without the farthest, show too small a one
     constexpr std::size_t StraysTried = 8;  // a clump of them needs no more, and others tell no end together
     if (!fit.EndsOf || count == 0) return true;
     const Points points = PointsOf(cloud);
@@ -289,8 +290,9 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     std::vector<double> residuals(all.size());
     std::ranges::transform(all, residuals.begin(), residualOf);
 
-    if (residuals.back() <= Coarse * fitted.GetMaxDimension()) return true;  // none is a stray
     const Noise noise(residuals, deck.Kept, fit.FitsAny);
+    if (residuals.back() <= std::min(StillNoise * std::sqrt(noise.Variance), Coarse * fitted.GetMaxDimension()))
+        return true;  // none is a stray
     const auto firstFar = all.begin() + std::ptrdiff_t(noise.PointCount);
     const Points near(all.begin(), firstFar), far(firstFar, all.end());
     const std::vector<Points> ends = fit.EndsOf(near);

@@ -177,6 +177,23 @@ PointCloud Probed(Bench& bench, double length, double width, int count, double s
     return cloud;
 }
 
+// Wrong rectangles pass it within a twentieth of their length, and through all other points.
+TEST(Rejection, TakesNoStrayBesideANarrowRectangleForNoise) {
+    for (unsigned seed = 1; seed <= 60; ++seed) {
+        Bench bench(seed);
+        PointCloud cloud = Probed(bench, 5.0, 1.1, 9, 0.0003);
+        cloud.AddPoint(bench.At(3.0 * std::cos(seed), 1.5 * std::sin(seed), 0.0));
+        GPointDouble centre;
+        GVector3 normal, direction;
+        double length = 0.0, width = 0.0, most = 0.0, rms = 0.0;
+        if (cloud.Convert().BestRectangle(1, {}, centre, normal, direction, length, width, most, rms, nullptr, nullptr,
+                                          nullptr) == 0) {
+            EXPECT_NEAR(length, 5.0, 0.1) << seed;
+            EXPECT_NEAR(width, 1.1, 0.1) << seed;
+        }
+    }
+}
+
 // With noise of a fiftieth of the width, and five strays in one spot.
 TEST(Rejection, TakesNoClumpForAnEnd) {
     int refused = 0;
