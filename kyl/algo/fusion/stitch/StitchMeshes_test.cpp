@@ -512,6 +512,22 @@ TEST(StitchMeshes, LidsAndSidesOfABoxClose) {
     }
 }
 
+// Some of their edges are cut, others only lie side by side.
+TEST(StitchMeshes, HalvesOfABoxThatHardlyOverlapClose) {
+    constexpr double side = 5.0;
+    for (int seed = 0; seed < 12; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        const auto along = [&](double x) { return x == 0.0 || x == side ? x : x + random.Number(-0.23, 0.23); };
+        const auto shifted = [&](const GPointDouble& p) { return GPointDouble(along(p.x), along(p.y), along(p.z)); };
+        const GPolyhedron first = Shapes::Mapped(Shapes::GriddedCube(5, side), shifted),
+                          second = Shapes::Mapped(Shapes::GriddedCube(6, side), shifted);
+        const auto isRight = [](const GPointDouble& p) { return p.x > side / 2.0; };
+        ExpectSolid(
+            Stitched(Shapes::Without(first, isRight), Shapes::Without(second, std::not_fn(isRight)), Options(8, 1.0)));
+    }
+}
+
 // It has more than 50 edges.
 TEST(StitchMeshes, ASlotThatBothScansHaveStays) {
     const auto scan = [](double from, double to, double cell) {

@@ -96,10 +96,16 @@ bool FaceEachOther(const FreeEdge& a, const FreeEdge& b) {
 }
 
 // Where both meshes end before a sharp edge of the part, their borders run side by side, and nothing is cut. Edges that
-// are each other's nearest are joined there, so that only small gaps stay between them. The other mesh's border on the
-// base, which is no longer in the mesh, keeps what is near it apart: there, both have the same slot.
+// are each other's nearest are joined there, so that only small gaps stay between them. Not so beside a cut: the borders
+// may cross there, and its gaps are small already. The other mesh's border on the base, which is no longer in the mesh,
+// keeps what is near it apart: there, both have the same slot.
 std::vector<NewTriangle> JoinBorders(const GPolyhedron& mesh, std::uint32_t trianglesOfBase,
-                                     const std::vector<FreeEdge>& onBase, double reach) {
+                                     const std::vector<FreeEdge>& onBase, const std::vector<MeshVertex*>& seam,
+                                     double reach) {
+    const std::unordered_set<const MeshVertex*> onSeam(seam.begin(), seam.end());
+    const auto isAtSeam = [&](const FreeEdge& edge) {
+        return onSeam.contains(edge.From()) || onSeam.contains(edge.To());
+    };
     std::vector<FreeEdge> ofBase, ofOverlap = onBase;
     for (const FreeEdge& edge : FreeEdgesOf(mesh))
         (edge.Face->TableIndex < trianglesOfBase ? ofBase : ofOverlap).push_back(edge);
@@ -108,7 +114,8 @@ std::vector<NewTriangle> JoinBorders(const GPolyhedron& mesh, std::uint32_t tria
     std::vector<NewTriangle> triangles;
     for (std::size_t i = 0; i < ofBase.size(); ++i) {
         const FreeEdge &a = ofBase[i], *const b = inOverlap[i];
-        if (!b || b->Face->Owner != &mesh || inBase[b - ofOverlap.data()] != &a || !FaceEachOther(a, *b)) continue;
+        if (!b || b->Face->Owner != &mesh || inBase[b - ofOverlap.data()] != &a) continue;
+        if (isAtSeam(a) || isAtSeam(*b) || !FaceEachOther(a, *b)) continue;
         triangles.push_back({{a.To(), a.From(), b->To()}, a.Face});
         triangles.push_back({{b->To(), b->From(), a.To()}, b->Face});
     }
@@ -145,7 +152,7 @@ void iS3_Stitch::Stitching() {
         insert();
         std::vector<FreeEdge> onBase = FreeEdgesOf(m_OverlappingMesh.Convert());
         std::erase_if(onBase, [&](const FreeEdge& edge) { return cutFaces.contains(edge.Face); });
-        triangles = JoinBorders(base, m_TrianglesOfBase, onBase, m_Reach.MaxDistance);
+        triangles = JoinBorders(base, m_TrianglesOfBase, onBase, m_Seam, m_Reach.MaxDistance);
         if (!triangles.empty()) insert();
         std::ranges::sort(m_Seam, {}, &MeshVertex::TableIndex);
         m_Seam.erase(std::unique(m_Seam.begin(), m_Seam.end()), m_Seam.end());
