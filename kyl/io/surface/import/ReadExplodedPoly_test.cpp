@@ -249,6 +249,21 @@ TEST(ReadExplodedPoly, SolidsWallToWallWithBacksStayClosed) {
     }
 }
 
+// Four facets meet at each edge of the hole.
+TEST(ReadExplodedPoly, SolidsWithBacksRoundAHoleStayApart) {
+    Points soup;
+    for (int i = 0; i < 9; ++i) {
+        if (i == 4) continue;
+        const GPolyhedron cube = Shapes::Cube(1.0, {double(i % 3), double(i / 3), 0});
+        for (const Triangle* const t : cube.Triangles)
+            for (const int k : {0, 1, 2, 0, 2, 1}) soup.New(t->Corner(k));
+    }
+    int err = -1;
+    const auto pieces = Read(soup, 0.0, err);
+    ASSERT_EQ(pieces->size(), 8u);
+    for (const GPolyhedron* const piece : *pieces) EXPECT_TRUE(piece->IsClosed());
+}
+
 // As pipes do under a terrain.
 TEST(ReadExplodedPoly, ASolidWithBacksUnderOrOverASheetComesOnce) {
     const GPolyhedron cube = Shapes::Cube();

@@ -186,6 +186,8 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermomete
             continue;
         }
         const bool hasBack = !pairs.empty() && pairs.back().Front == entries[front][3];
+        if (hasBack && !pairs.back().IsRepeated && runsUp(entries[i]) != runsUp(entries[front]))
+            std::swap(pairs.back().Back, entries[i][3]);  // of a common face, each solid keeps its own triangle
         if (hasBack) pairs.back().IsRepeated = true;
         if (hasBack || runsUp(entries[i]) == runsUp(entries[front]))
             needless.push_back(entries[i][3]);
