@@ -65,9 +65,8 @@ namespace Experimental {
 struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read
-        // A length, which should be above what the mesh's file rounds. Vertices of different pieces, those at borders,
-        // and those where a sheet is cut are welded within it; borders of sheets within 10 times, and T-junctions
-        // within 100 times as much.
+        // A length, which should be above what the mesh's file rounds. Vertices of different pieces, and those at
+        // borders, are welded within it; borders of sheets within 10 times, and T-junctions within 100 times as much.
         double Tolerance = 0.001;
         Thermometer* ProgressBar = nullptr;  // may be null
     };

@@ -549,6 +549,14 @@ TEST(HealMesh, ANeedleWithShortEdgesStaysWholeInASheet) {
     EXPECT_NEAR(healed.ComputeSurface(), both.ComputeSurface(), 1e-2);
 }
 
+TEST(HealMesh, AWavySheetIsCutWithoutFolds) {
+    const GPolyhedron sheet = Patch(40, 40, [](double u, double v) {
+        return GPointDouble(8 * u - 4, 8 * v - 4, 0.3 * std::sin(9 * u) * std::cos(7 * v));
+    });
+    const Mesh healed = Healed(Together(GriddedCube(8, 3.0, {-1.5, -1.5, -1.5}), sheet), 0.01);
+    EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(healed.Convert()).empty());
+}
+
 TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {
     for (const double height : {0.01, 1.0}) {
         SCOPED_TRACE(height);

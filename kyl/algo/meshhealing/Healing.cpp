@@ -26,11 +26,14 @@ double ContactToleranceFor(const Mesh& mesh, double most) {
     return std::max(ContactTolerance, std::min(most, Rounding * mesh.ComputeMaxDimension()));
 }
 
+double LargestCoordinateOf(const Mesh& mesh) {
+    const GBBox box = mesh.ComputeBoundingBox();
+    return std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
+}
+
 double RaiseToRounding(double tolerance, const Mesh& mesh) {
     constexpr double RoundingError = 1e-14;  // relative to the coordinates
-    const GBBox box = mesh.ComputeBoundingBox();
-    const double largest = std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
-    return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
+    return std::max({Math::Utility::ZERO_DBLE, RoundingError * LargestCoordinateOf(mesh), tolerance});
 }
 
 Mesh Welded(const Mesh& mesh, double distance, Weld which) {

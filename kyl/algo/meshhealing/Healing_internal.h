@@ -19,6 +19,7 @@ constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: w
 // Files round large meshes by more than that, and what only they set apart is in contact.
 double ContactToleranceFor(const Mesh& mesh, double most = HUGE_VAL);
 
+double LargestCoordinateOf(const Mesh& mesh);  // without its sign
 // The tolerance, or the rounding error of points computed in the mesh if that is larger.
 double RaiseToRounding(double tolerance, const Mesh& mesh);
 

@@ -111,8 +111,10 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
                                              .FinalSteps = {ReorientNormals},
                                              .ProgressBar = stages.Next()});
     if (code != HealMesh::ExitCode::Success) return {};
-    // Where edges of a solid lay in a sheet, until a file rounded them, slivers are left beside the cuts.
-    healed.Mesh = Welded(healed.Mesh, tolerance, Weld::Cuts);
+    // Where edges of a solid lay in a sheet, until a file rounded them, slivers are left beside the cuts. To weld more
+    // than these would fold the triangles there.
+    constexpr double Rounding = 1e-6;  // of the largest coordinate: files keep six digits
+    healed.Mesh = Welded(healed.Mesh, std::min(tolerance, Rounding * LargestCoordinateOf(healed.Mesh)), Weld::Cuts);
     TidyUp(healed.Mesh, progress);
     LinkStraight(healed.Mesh);
     healed.FailedPartCount = std::max(healed.FailedPartCount, CountCrossedParts(healed.Mesh, tolerance, stages.Next()));
