@@ -96,9 +96,9 @@ bool FaceEachOther(const FreeEdge& a, const FreeEdge& b) {
 }
 
 // Where both meshes end before a sharp edge of the part, their borders run side by side, and nothing is cut. Edges that
-// are each other's nearest are joined there, so that only small gaps stay between them. Not so beside a cut: the borders
-// may cross there, and its gaps are small already. The other mesh's border on the base, which is no longer in the mesh,
-// keeps what is near it apart: there, both have the same slot.
+// are each other's nearest are joined there, so that only small gaps stay between them. Not so beside a cut: the
+// borders may cross there, and its gaps are small already. The other mesh's border on the base, which is no longer in
+// the mesh, keeps what is near it apart: there, both have the same slot.
 std::vector<NewTriangle> JoinBorders(const GPolyhedron& mesh, std::uint32_t trianglesOfBase,
                                      const std::vector<FreeEdge>& onBase, const std::vector<MeshVertex*>& seam,
                                      double reach) {
