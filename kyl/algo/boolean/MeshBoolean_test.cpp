@@ -190,11 +190,16 @@ TEST(MeshBoolean, EachCavityBelongsToASolidThatHoldsItWhole) {
     // The small cavity lies within both solids, the large one only within its own.
     const GPolyhedron solids = Shapes::Together(Shapes::Cube(10.0, {0.5, 0.5, 0.5}), Shapes::Cube(4.0));
     const GPolyhedron cavities = Shapes::Together(cavity(1.0, 1.0), cavity(8.0, 1.5));
+    // Two small ones have to make way for the large one.
+    const GPolyhedron three = Shapes::Together(Shapes::Together(cavity(1.0, 1.0), cavity(1.0, 3.0)), cavity(8.0, 1.5));
+    const GPolyhedron largerSolids = Shapes::Together(Shapes::Cube(10.0, {0.5, 0.5, 0.5}), Shapes::Cube(5.0));
     const Mesh knob(Shapes::Cube(1.0, {1.9, 0.1, -0.5}));
     const struct {
         Mesh a;
         double volume;
-    } cases[] = {{Mesh(Shapes::Together(slanting, hollow)), 43.5}, {Mesh(Shapes::Together(solids, cavities)), 524.625}};
+    } cases[] = {{Mesh(Shapes::Together(slanting, hollow)), 43.5},
+                 {Mesh(Shapes::Together(solids, cavities)), 524.625},
+                 {Mesh(Shapes::Together(largerSolids, three)), 563.625}};
     for (const auto& [a, volume] : cases) {
         SCOPED_TRACE(volume);
         EXPECT_NEAR(VolumeOf<MeshUnion>(a, knob), volume + 0.5, 1e-9);

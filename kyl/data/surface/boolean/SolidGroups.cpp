@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <unordered_map>
 #include <utility>
 
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -41,13 +42,16 @@ public:
             ((m_Parts[i].Volume < 0.0) == m_IsInverted ? solids : ofCavities).push_back(i);
         if (walls == Walls::InTheirSolid) {
             const BoxTree tree = TreeOf(solids);
+            for (const std::uint32_t i : ofCavities) m_Parts[i].Holders = FindHolders(i, tree);
+            // First those with the least choice.
+            std::ranges::stable_sort(ofCavities, {}, [&](std::uint32_t i) { return m_Parts[i].Holders.size(); });
             for (const std::uint32_t i : ofCavities) {
-                m_Parts[i].Holders = FindHolders(i, tree);
-                std::vector<bool> isAsked(m_Parts.size());
-                if (m_Parts[i].Holders.empty())
+                const std::vector<std::uint32_t>& holders = m_Parts[i].Holders;
+                std::vector<bool> isAsked(holders.size() > 1 ? m_Parts.size() : 0);
+                if (holders.empty())
                     solids.push_back(i);  // as what is flat, and so faces anywhere
-                else if (!PutInSolid(i, ofCavities, isAsked))
-                    m_Parts[i].Around = m_Parts[i].Holders[0];  // only their boxes meet
+                else if (holders.size() == 1 || !PutInSolid(i, ofCavities, isAsked))
+                    m_Parts[i].Around = holders[0];
             }
         }
         PutInGroups(solids);
@@ -119,27 +123,47 @@ private:
             isAsked[solid] = true;
             const auto makesWay = [&](std::uint32_t other) {
                 return m_Parts[other].Around != solid ||
-                       !m_Parts[other].Box.Intersects(m_Parts[wall].Box, /*strict=*/true) ||
+                       !m_Parts[other].Box.Intersects(m_Parts[wall].Box, /*strict=*/true) || !DoMeet(other, wall) ||
                        PutInSolid(other, walls, isAsked);
             };
             if (!std::ranges::all_of(walls, makesWay)) continue;
             m_Parts[wall].Around = solid;
+            isAsked[solid] = false;  // it may have room for more
             return true;
         }
         return false;
     }
 
     bool DoesHold(std::uint32_t solid, std::uint32_t wall) const {
-        const std::unique_ptr<GPolyhedron> outer = Copy(solid), inner = Copy(wall);
-        const GVector3 origin(inner->Triangles[0]->Corner(0));
-        const ShadowCrossings met = FindShadowCrossings({*inner, origin}, {*outer, origin}, /*mostNoise=*/0.0, nullptr);
+        const ShadowCrossings met = FindCrossings(wall, solid);
         return met.ByA.empty() && met.ByB.empty() && met.AroundA[0] != 0;
     }
 
+    bool DoMeet(std::uint32_t wall, std::uint32_t other) const {
+        const ShadowCrossings met = FindCrossings(wall, other);
+        return !met.ByA.empty() || !met.ByB.empty() || met.AroundA[0] != 0 || met.AroundB[0] != 0;
+    }
+
+    ShadowCrossings FindCrossings(std::uint32_t a, std::uint32_t b) const {
+        const std::unique_ptr<GPolyhedron> copyA = Copy(a), copyB = Copy(b);
+        const GVector3 origin(copyA->Triangles[0]->Corner(0));
+        return FindShadowCrossings({*copyA, origin}, {*copyB, origin}, /*mostNoise=*/0.0, nullptr);
+    }
+
+    // Takes no longer for a small part of a large mesh.
     std::unique_ptr<GPolyhedron> Copy(std::uint32_t part) const {
-        std::unique_ptr<GPolyhedron> copy =
-            m_Mesh.GetSubPolyUncompacted(m_Parts[part].Triangles, /*withAttributes=*/false);
-        copy->CompactTables();
+        auto copy = std::make_unique<GPolyhedron>();
+        std::unordered_map<const MeshVertex*, MeshVertex*> vertices;
+        std::unordered_map<const Triangle*, Triangle*> triangles;
+        for (const Triangle* const t : m_Parts[part].Triangles) {
+            for (const MeshVertex* const v : t->Vertex)
+                if (MeshVertex*& own = vertices[v]; !own)
+                    copy->Vertices.RecordNewElm(own = new MeshVertex(v->Position));
+            triangles[t] = new Triangle(vertices[t->Vertex[0]], vertices[t->Vertex[1]], vertices[t->Vertex[2]]);
+            copy->InsertInTable(triangles[t]);
+        }
+        for (const auto& [t, own] : triangles)
+            for (const int k : {0, 1, 2}) own->Neighbor[k] = triangles.at(t->Neighbor[k]);
         return copy;
     }
 
