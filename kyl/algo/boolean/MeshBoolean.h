@@ -11,10 +11,10 @@
 // for their union, and so does an empty result. Where they do meet, further shells of either mesh, such as cavities,
 // are kept or dropped as the operation asks.
 //
-// Parts of one mesh that overlap, touch or lie within each other count as one solid, without the walls between them.
-// Only MeshCutIn and MeshCutOut cut each part of MeshA by itself, and keep these walls. To take a part out of a block
-// that holds it whole, turn a clone of it inside out by Mesh::FlipTriangleRotation, and add that to the block by
-// AddMesh.
+// Parts of one mesh that overlap, touch or lie within each other count as one solid, without the walls between them;
+// but a few that are hollow fail, where it isn't clear which cavity is whose. Only MeshCutIn and MeshCutOut cut each
+// part of MeshA by itself, and keep these walls. To take a part out of a block that holds it whole, turn a clone of it
+// inside out by Mesh::FlipTriangleRotation, and add that to the block by AddMesh.
 //
 // Faces may lie in common planes; where they face the same way, that part of A belongs to both MeshCutIn and
 // MeshCutOut. Faces that nearly coincide, as after rounding to floats, count as one if they part by no more than 2e-7
