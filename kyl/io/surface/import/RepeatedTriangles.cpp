@@ -39,6 +39,7 @@ std::array<Edge, 3> EdgesOf(const Places& p) {
 struct Pair {
     std::uint32_t Front, Back;
     bool IsRepeated = false;
+    std::uint32_t Other = Back;  // the next one that faces as the back does: of a common face, that of the other solid
 };
 
 struct Patch {                                   // pairs that hang together by edges
@@ -70,7 +71,7 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
               std::vector<std::size_t>& needless, const Thermometer* onlyForStop) {
     std::vector<bool> isLeftOut(places.size());
     for (const std::size_t t : needless) isLeftOut[t] = true;
-    for (const Pair pair : pairs) isLeftOut[pair.Back] = true;
+    for (const Pair pair : pairs) isLeftOut[pair.Back] = isLeftOut[pair.Other] = true;
     LargeArray<Edge> edges;
     edges.reserve(3 * (places.size() - pairs.size()));
     for (std::size_t t = 0; t < places.size(); ++t)
@@ -153,6 +154,7 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     const std::vector<bool> isReversed = FindReversed(found, closed);
     for (std::uint32_t i = 0; i < pairs.size(); ++i) {
         const std::uint32_t root = patches.find(i);
+        if (pairs[i].Other != pairs[i].Back) needless.push_back(isWall(i) ? pairs[i].Back : pairs[i].Other);
         if (!found[root].IsNeeded && !isWall(i)) needless.push_back(isReversed[root] ? pairs[i].Front : pairs[i].Back);
     }
 }
@@ -186,10 +188,10 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermomete
             continue;
         }
         const bool hasBack = !pairs.empty() && pairs.back().Front == entries[front][3];
-        if (hasBack && !pairs.back().IsRepeated && runsUp(entries[i]) != runsUp(entries[front]))
-            std::swap(pairs.back().Back, entries[i][3]);  // of a common face, each solid keeps its own triangle
         if (hasBack) pairs.back().IsRepeated = true;
-        if (hasBack || runsUp(entries[i]) == runsUp(entries[front]))
+        if (hasBack && pairs.back().Other == pairs.back().Back && runsUp(entries[i]) != runsUp(entries[front]))
+            pairs.back().Other = entries[i][3];
+        else if (hasBack || runsUp(entries[i]) == runsUp(entries[front]))
             needless.push_back(entries[i][3]);
         else
             pairs.push_back({entries[front][3], entries[i][3]});
