@@ -1,9 +1,7 @@
 // The cone nearest to the points, by steps of Gauss and Newton. They only lead there from nearby, so without a given
 // axis or angle several are tried, on a sample; the best cone then takes its last steps on all points.
 #include <algorithm>
-#include <limits>
 #include <numbers>
-#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -25,7 +23,6 @@ namespace BestElementShared = Algo::Approximation::BestElementShared;
 namespace {
 
 constexpr std::size_t FewestPoints = 6;  // as many as a cone has unknowns
-constexpr std::size_t FewRejected = 20;  // one of so many points: the first cone will do
 
 // At a height z over the point, the radius is Radius + z * tan(HalfAngle).
 struct ConeFitParameters {
@@ -215,47 +212,6 @@ Refits Refit(const GCloud& all, const Points& points, const GCloud& inside, cons
     return refits;
 }
 
-// Many points on neighbouring faces pull the first cone so far away that it keeps them. But some part of the points
-// lies on the cone alone. Gives the cone of such a part, if it may lead to a better one than the first; "share" is that
-// of the points to be rejected.
-std::optional<ConeFitParameters> FindConeOfPart(const Points& points, const ConeFitParameters& start, double share,
-                                                const Refits& first) {
-    constexpr std::size_t Parts = 12, ShareOfPart = 4;  // places that are tried; a part has a quarter of the points
-    constexpr double Hope = 100.0;                      // refits bring the cone of a part so much closer to the others
-    const Sample sample(points);
-    const GVector3 origin(points.front());
-    PointCloud thin;
-    for (const GPointDouble& p : sample.Get()) thin.AddPoint(p - origin);
-    const Points thinned = PointsOf(thin.Convert());
-    const std::size_t keptCount = thinned.size() - std::size_t(share * double(thinned.size()));
-
-    const auto rate = [&](const ConeFitParameters& cone) {
-        const Residual residualOf = ResidualOf(cone);
-        std::vector<double> residuals(thinned.size());
-        std::ranges::transform(thinned, residuals.begin(), [&](const GPointDouble& p) {
-            return p.IsValid() ? residualOf(p) : std::numeric_limits<double>::infinity();
-        });
-        std::ranges::sort(residuals);
-        return std::accumulate(residuals.begin(), residuals.begin() + std::ptrdiff_t(keptCount), 0.0);
-    };
-    ConeFitParameters reference = first.Cone;
-    reference.Point -= origin;
-    double least = first.Result == 0 ? Hope * rate(reference) : Unmeasured;
-    std::optional<ConeFitParameters> best;
-    for (std::size_t i = 0; i < Parts; ++i) {
-        const GPointDouble& middle = thinned[i * thinned.size() / Parts];
-        GCloud part;
-        Split(
-            thin.Convert(), [&](const GPointDouble& p) { return (p - middle).Length(); },
-            thinned.size() - thinned.size() / ShareOfPart, nullptr, part);
-        const std::optional<ConeFitParameters> cone = FitConeOnCloud(part, start);
-        if (!cone) continue;
-        if (const double sum = rate(*cone); sum < least) least = sum, best = cone;
-    }
-    if (best) best->Point += origin;
-    return best;
-}
-
 }  // namespace
 
 int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double& radius, double& angle, double& length,
@@ -280,16 +236,7 @@ int GCloud::BestCone(unsigned flags, GPointDouble& point, GVector3& axis, double
                              .FitOnce = tryOnce,
                              .ResidualOf = [&](const GPointDouble& p) { return std::sqrt(squareOf(p)); },
                              .MakeFeature = {}};
-    Refits best = Refit(all, points, FindBeginning(all, rejectCount, trial), start, rejectCount);
-    if (rejectCount < points.size() && rejectCount * FewRejected >= points.size()) {
-        const double share = double(rejectCount) / double(points.size());
-        if (const auto ofPart = FindConeOfPart(points, start, share, best)) {
-            GCloud inside;
-            Split(all, ResidualOf(*ofPart), rejectCount, nullptr, inside);
-            const Refits other = Refit(all, points, inside, start, rejectCount);
-            if (other.Result == 0 && (best.Result != 0 || other.Cone.Deviation < best.Cone.Deviation)) best = other;
-        }
-    }
+    const Refits best = Refit(all, points, FindBeginning(all, rejectCount, trial), start, rejectCount);
     const ConeFitParameters& cone = best.Cone;
     maxDeviation = best.MaxDeviation;
     if (rejected && best.Rejected) *rejected = *best.Rejected;
