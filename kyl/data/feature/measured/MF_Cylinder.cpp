@@ -1,5 +1,5 @@
-// The points near the nominal cylinder are selected, and a cylinder is fitted to them by least squares: once from the
-// nominal one, and once without it, since a poor start may lead astray. The better fit counts.
+// The points near the nominal cylinder are selected, and a cylinder is fitted to them by least squares. The fit starts
+// from the nominal one, if there is any.
 #include "kyl/data/feature/measured/MF_Cylinder.h"
 
 #include "kyl/data/cloud/fit/BestShapes_internal.h"
@@ -19,36 +19,6 @@ const RegisterComponent<MF_Cylinder> Registration(StoredType::MeasuredCylinder);
 // Of GCloud::BestCylinder.
 using Flag = GCloud::CylinderFit;
 constexpr unsigned StartFromAll = Flag::FromRadius | Flag::FromPoint | Flag::FromDirection;
-
-struct Attempt {
-    FCylinder Cylinder;
-    double Rms = 0.0;
-    PointCloud Rejected, Kept;
-    int Result = 1;
-};
-
-// The axis keeps the sense of the nominal one.
-Attempt TryFit(const GCloud& points, unsigned rejectCount, unsigned flags, const FCylinder& nominal) {
-    Attempt fit;
-    GFeature::GPointDouble start = nominal.Center, end = start + nominal.Normal * std::max(nominal.Length, 1.0);
-    double radius = nominal.Radius;
-    fit.Result = BestCylinderOf(points, start, end, radius, {.Flags = flags, .RmsDeviation = &fit.Rms},
-                                {.Count = rejectCount, .Rejected = &fit.Rejected, .Kept = &fit.Kept});
-    if (Dot(end - start, nominal.Normal) < 0.0) std::swap(start, end);
-    fit.Cylinder.Init(start, end - start, radius, (end - start).Length());
-    return fit;
-}
-
-// The nominal cylinder may be null, or so poor a start that it leads to another one: so there is a search without it.
-Attempt FindBest(const GCloud& points, unsigned rejectCount, unsigned fixed, const FCylinder& nominal) {
-    constexpr double ClearlyBetter = 0.99;  // else the fit near the nominal one counts
-    const Attempt near =
-        nominal.IsInitialized() ? TryFit(points, rejectCount, fixed | StartFromAll, nominal) : Attempt();
-    if (near.Result == 0 && (near.Rms <= Math::Utility::s_AbsoluteAccuracy || (fixed & Flag::KeepDirection)))
-        return near;
-    const Attempt free = TryFit(points, rejectCount, fixed, nominal);
-    return near.Result != 0 || (free.Result == 0 && free.Rms < ClearlyBetter * near.Rms) ? free : near;
-}
 
 }  // namespace
 
@@ -75,12 +45,15 @@ int MF_Cylinder::Fit(PointCloud* rejected) {
     const unsigned fixed =
         Flag::KeepRadius * IsRadiusFixed | Flag::KeepPoint * IsCenterFixed | Flag::KeepDirection * IsNormalFixed;
     return FitActual<FCylinder>(*this, 3, [&](FCylinder& actual, const GCloud& points, PointCloud& kept) {
-        const FCylinder* const nominal = getNominal();
-        Attempt best = FindBest(points, rejectCount, nominal ? fixed : 0, nominal ? *nominal : FCylinder());
-        actual = best.Cylinder;
-        kept = best.Kept;
-        if (rejected) GCloud::Swap(rejected->Convert(), best.Rejected.Convert());
-        return best.Result;
+        const bool hasStart = getNominal() && getNominal()->IsInitialized();
+        const FCylinder nominal = hasStart ? *getNominal() : FCylinder();
+        GPointDouble start = nominal.Center, end = start + nominal.Normal * std::max(nominal.Length, 1.0);
+        double radius = nominal.Radius;
+        const int result = BestCylinderOf(points, start, end, radius, {.Flags = hasStart ? StartFromAll | fixed : 0},
+                                          {.Count = rejectCount, .Rejected = rejected, .Kept = &kept});
+        if (Dot(end - start, nominal.Normal) < 0.0) std::swap(start, end);  // the axis keeps its sense
+        actual.Init(start, end - start, radius, (end - start).Length());
+        return result;
     });
 }
 
