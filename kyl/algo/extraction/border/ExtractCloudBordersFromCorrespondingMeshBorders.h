@@ -23,8 +23,8 @@ struct ExtractCloudBordersFromCorrespondingMeshBorders {
         const std::vector<Multiline>& InputBordersOnCorrespondingMeshSeed;
         const Mesh& InputMesh;
         Thermometer* Thermo = nullptr;
-        // HoleThreshold: 10 spacings without one, and 4 where the border's length then disagrees. For 0 or less, 0.8 of
-        // the radius of a circle that is as long as the shortest border of the mesh; the time grows with its square.
+        // HoleThreshold: 10 spacings without one, which passes over narrower holes. For 0 or less, 0.8 of the radius of
+        // a circle that is as long as the shortest border of the mesh; the time grows with its square.
         CloudBorderOptions Options = {};
     };
     struct Output {                                                       // for each border given

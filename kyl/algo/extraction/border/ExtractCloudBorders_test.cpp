@@ -120,13 +120,14 @@ TEST(CloudBorders, AFlatMeshElsewhereNamesBothBorders) {
     }
 }
 
-TEST(CloudBorders, AMeshNamesAHoleNarrowerThanTheUsualThreshold) {
+TEST(CloudBorders, AMeshTellsTheThresholdForANarrowHole) {
     const Plate plate{.Width = 70, .Height = 70, .Hole = 3.0};
     const auto place = [&](double u, double v) { return plate.At(70.0 * u - 35.0, 70.0 * v - 35.0); };
     const auto isHole = [&](const GPointDouble& p) { return std::hypot(p.x, p.y) < plate.Hole * plate.Spacing; };
     const Mesh mesh(Shapes::Without(Shapes::Patch(70, 70, place), isHole));
     const auto [contours, found] = ExtractMeshAllFreeContour::Compute({mesh});
-    const auto [output, code] = FromMesh::Compute({plate.Scan(), contours.Contours, mesh});
+    const auto [output, code] =
+        FromMesh::Compute({plate.Scan(), contours.Contours, mesh, nullptr, {.HoleThreshold = 0.0}});
     ASSERT_TRUE(output.Borders.size() == 2 && output.Borders[0] && output.Borders[1]);
     ExpectBorder(*output.Borders[0], plate, false);
     EXPECT_NEAR(output.Borders[1]->GetLength() / plate.Spacing / plate.RimLength(), 1.0, 0.2);
