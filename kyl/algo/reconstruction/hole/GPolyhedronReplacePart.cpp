@@ -120,7 +120,7 @@ bool DoesPatchCross(const GPolyhedron& mesh, std::uint32_t firstOfPatch) {
 
 // Fills the holes that start at a vertex of what was removed. False when an opening is left, as where triangles that
 // are turned against each other break its border, and when a patch crosses the mesh.
-bool FillOpenings(Mesh& mesh, const Mesh& removed, double tension, bool avoidCrossings) {
+bool FillOpenings(Mesh& mesh, const Mesh& removed, double tension) {
     using namespace Algo::Reconstruction;
     std::set<GPointDouble> places;
     for (const MeshVertex* const v : removed.Convert().Vertices) places.insert(v->Position);
@@ -131,7 +131,7 @@ bool FillOpenings(Mesh& mesh, const Mesh& removed, double tension, bool avoidCro
     mesh.UpdateNormals();
     const std::uint32_t firstOfPatch = mesh.GetTriangleCount();
     const auto fill = [&](MeshHole& hole) {
-        return FillHole3D::Compute({.ForceFilling = true, .StopIfIntersection = avoidCrossings, .Tension = tension},
+        return FillHole3D::Compute({.ForceFilling = true, .StopIfIntersection = true, .Tension = tension},
                                    {&mesh, &hole}) == FillHole::ExitCode::Success;
     };
     return std::ranges::all_of(holes, fill) && !HasFreeEdgeAmong(mesh.Convert(), places) &&
@@ -156,17 +156,12 @@ bool ReplaceInPiece(Mesh& piece, double tension) {
     rest.DeleteTriangles(region.Going);
     auto [parts, explosion] = MeshExplode::Compute({rest});
     if (explosion != MeshExplode::ExitCode::Success) return false;
-    const Mesh& largest = parts.Meshes.front();
+    Mesh& largest = parts.Meshes.front();
     // What is cut off goes with the region. But not most of the piece: that is no island.
     if (2.0 * largest.Convert().GetSurface() < rest.Convert().GetSurface()) return false;
-    // The best triangles may cross the mesh. Then come those that don't, though they may be worse.
-    for (const bool avoidCrossings : {false, true}) {
-        Mesh filled = largest.Clone();
-        if (!FillOpenings(filled, removed.ExtractedMesh, tension, avoidCrossings)) continue;
-        piece = filled;
-        return true;
-    }
-    return false;
+    if (!FillOpenings(largest, removed.ExtractedMesh, tension)) return false;
+    piece = largest;
+    return true;
 }
 
 }  // namespace
