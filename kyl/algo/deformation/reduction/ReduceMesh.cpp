@@ -217,7 +217,7 @@ public:
     Result<Mesh, ExitCode> Run() {
         const Lines lines{SeamsOf(*m_Seams), m_Calm.Colors};
         m_Light = SimplifyAlong(lines);
-        bool mayDropLines = !lines.Seams.empty() || !lines.ColorsToFollow.empty(), mayBeDoubled = true;
+        bool mayBeDoubled = true;
         constexpr std::size_t MostAround = 300, Few = 20;
         std::size_t leftToPart = 1000;  // pairs: each takes up to some milliseconds on one core
         std::size_t partedCount = 0;    // of them, in the last round
@@ -231,7 +231,6 @@ public:
                 if (const auto alike = ReduceCopiesAlike(); alike && (!harmful.empty() || IsLighter(*alike)))
                     return *alike;
             if (harmful.empty()) break;
-            if (std::exchange(mayDropLines, false) && IsBetterWithoutLines(harmful.size())) continue;
             if (partedCount > 0) {
                 if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
                 partedCount = 0;
@@ -336,23 +335,6 @@ private:
                                       .Sequential = m_Input.Sequential,
                                       .ProgressBar = &m_Step};
         return Reduction(input, isPart).Run();
-    }
-
-    // Where a model has a back of its own in the same place, both get coarser alike only by their shape.
-    bool IsBetterWithoutLines(std::size_t harmfulCount) {
-        constexpr std::size_t Many = 50;  // at most so many triangles to a pair
-        if (harmfulCount * Many < LightMesh().Triangles.size()) return false;
-        std::vector<Simplifier::Stage> stages = std::exchange(m_Stages, {});
-        m_Step.ReInitChild(0.3, ThermoShare::OfRest);
-        const Result<Mesh, ExitCode> plain = SimplifyAlong({});
-        m_Step.ReInitChild(0.3, ThermoShare::OfRest);
-        if (plain.ExitCode == ExitCode::Success &&
-            m_Finder.FindIn(plain.Output.Convert(), &m_Step).size() < harmfulCount / 2) {
-            m_Light = plain;
-            return true;
-        }
-        m_Stages = std::move(stages);
-        return false;
     }
 
     bool TakeBack(const std::vector<HarmJudge::Pair>& harmful, int stages) {  // false if nothing is left to take back
