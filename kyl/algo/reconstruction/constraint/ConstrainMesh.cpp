@@ -202,12 +202,9 @@ std::optional<Lines> ApplyToClosestPoints(Mesh& mesh, ConstraintsGroup& breaklin
     Mesh before = mesh.Clone();
     ConstraintsGroup again = breaklines;
     const FittedBreaklines first = FitBreaklines(mesh, breaklines, input, progress.Next());
-    bool isSound = first.Projected && !HasGotDoubledEdges(mesh, before);
-    const bool overhangs = isSound && HasGotOverhangs(mesh, before);
-    if (isSound && !overhangs) {
-        isSound = !first.HaveFolded(mesh, gauge);
-        if (isSound) return first.Projected;
-    }
+    if (first.Projected && !HasGotDoubledEdges(mesh, before) && !HasGotOverhangs(mesh, before) &&
+        !first.HaveFolded(mesh, gauge))
+        return first.Projected;
 
     Restore(mesh, before);
     ConstrainMesh::Input directed = input;
@@ -218,13 +215,9 @@ std::optional<Lines> ApplyToClosestPoints(Mesh& mesh, ConstraintsGroup& breaklin
     const auto isKept = [](const ConstraintLine& one, const ConstraintLine& other) {
         return one.ProjectedPieces.empty() || !other.ProjectedPieces.empty();
     };
-    if (second.Projected && std::ranges::equal(breaklines.Lines, again.Lines, isKept) &&
-        !second.HaveFolded(mesh, gauge))
-        return second.Projected;
-    // Overhangs are better than nothing; the mesh with them is in "before".
-    if (!isSound || first.HaveFolded(before, gauge)) return {};
-    Restore(mesh, before);
-    return first.Projected;
+    const bool isSound = second.Projected && std::ranges::equal(breaklines.Lines, again.Lines, isKept) &&
+                         !second.HaveFolded(mesh, gauge);
+    return isSound ? second.Projected : std::nullopt;
 }
 
 std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const WorkingPlace& place,
@@ -259,24 +252,12 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
         if (const ExitCode code = groups.Add(constraint, place); code != ExitCode::Success) return {{}, code};
 
     Mesh before = mesh.Clone();
-    ConstrainMesh::Input input = iParam;
-    for (const bool isLastTry : {false, true}) {
-        Groups work = groups;
-        std::optional<Lines> projected = ApplyGroups(mesh, work, place, input);
-        const bool isSound = projected && !HasGotDoubledEdges(mesh, before);
-        const bool crosses = isSound && groups.HaveFittedContours() && HasGotCrossings(mesh, before, input.ProgressBar);
-        if (isSound && !crosses) {
-            if (projected->empty()) Restore(mesh, before);
-            return {{std::move(*projected)}, ExitCode::Success};
-        }
-        Mesh copy = before.Clone();
-        Restore(mesh, copy);
-        if (!crosses || input.Direction || isLastTry) break;
-        input.Direction = FacingDirection(mesh);  // in which no triangle can turn over
-        input.ProjectBreaklinesAlongDirection = true;
-        if (!input.Direction) break;
-    }
-    return {{}, ExitCode::ConstraintApplicationFailed};
+    std::optional<Lines> projected = ApplyGroups(mesh, groups, place, iParam);
+    const bool isSound = projected && !HasGotDoubledEdges(mesh, before) &&
+                         !(groups.HaveFittedContours() && HasGotCrossings(mesh, before, iParam.ProgressBar));
+    if (!isSound || projected->empty()) Restore(mesh, before);
+    if (!isSound) return {{}, ExitCode::ConstraintApplicationFailed};
+    return {{std::move(*projected)}, ExitCode::Success};
 }
 
 }  // namespace
