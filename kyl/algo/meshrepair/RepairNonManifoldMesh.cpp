@@ -14,6 +14,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
 #include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -56,34 +57,6 @@ std::size_t CountOddEdges(const GPolyhedron& mesh) {
         count += sides.size() % 2 == 1 && sides[0].High != low;
     });
     return count;
-}
-
-// Whether any two free edges run the same way between the same vertices.
-bool HasTwinBorders(const GPolyhedron& mesh) {
-    std::vector<std::pair<const MeshVertex*, const MeshVertex*>> borders;
-    for (const Triangle* const t : mesh.Triangles)
-        for (int k = 0; k < 3; ++k)
-            if (t && !t->Neighbor[k]) borders.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
-    std::ranges::sort(borders);
-    return std::ranges::adjacent_find(borders) != borders.end();
-}
-
-// Two triangles alone at an edge belong together, also where one is turned over and so was left without a link. Whether
-// there were any.
-bool LinkTurnedTriangles(GPolyhedron& mesh) {
-    if (!HasTwinBorders(mesh)) return false;
-    bool isAnyLinked = false;
-    EdgeTable(MeshShape(mesh)).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-        if (sides.size() != 2 || sides[0].High == low || sides[0].Rises != sides[1].Rises) return;
-        Triangle &t = *mesh.Triangles[sides[0].Owner], &u = *mesh.Triangles[sides[1].Owner];
-        const int k = sides[0].Edge, j = sides[1].Edge;
-        const bool areDoubles = t.Vertex[PreviousCorner(k)] == u.Vertex[PreviousCorner(j)];
-        if (t.Neighbor[k] || u.Neighbor[j] || areDoubles) return;
-        t.Neighbor[k] = &u;
-        u.Neighbor[j] = &t;
-        isAnyLinked = true;
-    });
-    return isAnyLinked;
 }
 
 // One fan may come back to an edge where it has been before. Cutting it there is all that is left to do.
@@ -172,7 +145,8 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     const bool isSolidOpened =
         wasBroken && !iParam.RepairOnlyTopologicalError && RemoveRepeatedTriangles(mesh, CommonWalls::Go);
     // A triangle that is only turned over needn't go.
-    const bool isAnyTurned = LinkTurnedTriangles(mesh) || (wasBroken && Data::Surface::HasLinkRunningOneWay(mesh));
+    const bool isAnyTurned =
+        Data::Surface::LinkTurnedTriangles(mesh) || (wasBroken && Data::Surface::HasLinkRunningOneWay(mesh));
     if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
     const bool isChanged = isAnySpare || isSolidOpened || isAnyTurned;
     if (isChanged) wasBroken = isBroken();

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/data/surface/repair/GPolyhedronLinkRepair_internal.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Containers.h"
@@ -182,7 +183,33 @@ void RelinkVertices(const GPolyhedron& mesh) {
             if (t->Vertex[i] && !t->Vertex[i]->TriUsing) t->Vertex[i]->TriUsing = t;
 }
 
+// Whether any two free edges run the same way between the same vertices.
+bool HasTwinBorders(const GPolyhedron& mesh) {
+    std::vector<std::pair<const MeshVertex*, const MeshVertex*>> borders;
+    for (const Triangle* const t : mesh.Triangles)
+        for (int k = 0; k < 3; ++k)
+            if (t && !t->Neighbor[k]) borders.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
+    std::ranges::sort(borders);
+    return std::ranges::adjacent_find(borders) != borders.end();
+}
+
 }  // namespace
+
+bool LinkTurnedTriangles(GPolyhedron& mesh) {
+    if (!HasTwinBorders(mesh)) return false;
+    bool isAnyLinked = false;
+    Details::EdgeTable(Details::MeshShape(mesh)).ForEachEdge([&](std::uint32_t low, Details::EdgeTable::Sides sides) {
+        if (sides.size() != 2 || sides[0].High == low || sides[0].Rises != sides[1].Rises) return;
+        Triangle &t = *mesh.Triangles[sides[0].Owner], &u = *mesh.Triangles[sides[1].Owner];
+        const int k = sides[0].Edge, j = sides[1].Edge;
+        const bool areDoubles = t.Vertex[PreviousCorner(k)] == u.Vertex[PreviousCorner(j)];
+        if (t.Neighbor[k] || u.Neighbor[j] || areDoubles) return;
+        t.Neighbor[k] = &u;
+        u.Neighbor[j] = &t;
+        isAnyLinked = true;
+    });
+    return isAnyLinked;
+}
 
 unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* onlyForStop) {
     auto& triangles = mesh.Triangles;

@@ -22,4 +22,8 @@ unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* o
 unsigned RelinkOpenEdges(std::deque<Primitive::Triangle*>& queue, unsigned short options,
                          const Thermometer* onlyForStop = nullptr);
 
+// Two triangles alone at an edge belong together, also where one is turned over and so was left without a link. Whether
+// there were any.
+bool LinkTurnedTriangles(GPolyhedron& mesh);
+
 }  // namespace kyl::Data::Surface

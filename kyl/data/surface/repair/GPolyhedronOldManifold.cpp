@@ -338,6 +338,7 @@ short CheckAndRepair(GPolyhedron& mesh, const MeshVertex* only, bool checkOnly, 
             if (!mesh.Vertices.IsPresent(v)) return GPolyhedron::ManifoldResult::Failure;
 
     if (!checkOnly && !only && Details::RemoveRepeatedTriangles(mesh, Details::CommonWalls::Go)) ++repairs;
+    if (!checkOnly) LinkTurnedTriangles(mesh);
     for (int cycle = 1;; ++cycle) {
         const General::Thermometer share(1.0 / 3.0, ThermoShare::OfRest, progress);
         std::vector<Triangle*> degenerate;

@@ -38,6 +38,14 @@ TEST(OldManifoldCheck, MendsBrokenLinks) {
          }},
         {"exchanged", [](GPolyhedron&, Triangle& t) { std::swap(t.Neighbor[0], t.Neighbor[1]); }},
         {"turned over", [](GPolyhedron&, Triangle& t) { t.Invert(0); }},
+        {"turned over, without links",
+         [](GPolyhedron&, Triangle& t) {
+             t.Invert(0);
+             for (Triangle*& n : t.Neighbor) {
+                 std::replace(n->Neighbor, n->Neighbor + 3, &t, static_cast<Triangle*>(nullptr));
+                 n = nullptr;
+             }
+         }},
         {"astray", [](GPolyhedron& mesh, Triangle& t) { t.Neighbor[2] = mesh.Triangles[(t.TableIndex + 40) % 80]; }},
     };
     const GPolyhedron sphere = Shapes::Sphere(1);
