@@ -22,7 +22,7 @@ TEST(HardMeshes, MeshOffset) {
             const bool isDone = code == MeshOffset::ExitCode::Success;
             // Nothing fits into the box, and where sheets meet, the copy of one crosses the other.
             if (withoutCrossings)
-                c.Succeeds(isDone, {"empty", "thin box", "edge of three", "pinched vertex"});
+                c.Succeeds(isDone, {"empty", "thin box", "edge of three", "pinched vertex", "unlinked seams"});
             else
                 c.Succeeds(isDone, {"empty"});
             c.ExpectSound(output.OffsetMesh);

@@ -197,6 +197,16 @@ bool DoCross(const Mesh& offset, const Mesh& source, Thermometer* progress) {
     return code == Intersection::IntersectionBetweenMeshes::ExitCode::ExceptionCaught || !met.Multilines.empty();
 }
 
+// Only triangles that turn over are taken out. Thin walls whose sides pass through each other have none.
+bool IsTangled(const Mesh& offset, const Mesh& source, Thermometer* progress) {
+    StopGauge onlyForStop(progress);
+    const bool isTangled = offset.ComputeVolume() * source.ComputeVolume() < 0.0 ||
+                           (offset.Convert().HasSelfIntersection(nullptr, &onlyForStop) &&
+                            !source.Convert().HasSelfIntersection(nullptr, &onlyForStop));
+    ThrowIfStopped(progress);
+    return isTangled;
+}
+
 Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
     DebugTool::Dump().Mesh("InputMesh", iParam.MeshToBeOffset);
     if (iParam.MeshToBeOffset.IsEmpty()) return {{}, ExitCode::EmptyMesh};
@@ -208,7 +218,8 @@ Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
                                                                           iParam.MeshToBeOffset, iParam.AlongNormals,
                                                                           iParam.Offset, iParam.ProgressBar)
                                                                     : OffsetPlainly(iParam);
-    if (!mesh || (iParam.WithoutAutoIntersection && DoCross(*mesh, iParam.MeshToBeOffset, iParam.ProgressBar)))
+    if (!mesh || (iParam.WithoutAutoIntersection && (IsTangled(*mesh, iParam.MeshToBeOffset, iParam.ProgressBar) ||
+                                                     DoCross(*mesh, iParam.MeshToBeOffset, iParam.ProgressBar))))
         return {{}, ExitCode::Failure};
     return {{*mesh}, ExitCode::Success};
 }

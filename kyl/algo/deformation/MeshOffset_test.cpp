@@ -92,5 +92,28 @@ TEST(MeshOffset, TakesOutWhatWouldTurnOver) {
     EXPECT_GT(result.Output.OffsetMesh.GetTriangleCount(), 400u);
 }
 
+// Their sides pass through each other: what was left came out inside out, or crossed itself.
+TEST(MeshOffset, RefusesBodiesThinnerThanTwiceTheOffset) {
+    const struct {
+        const char* name;
+        Mesh mesh;
+        double offset;
+    } cases[] = {
+        {"board", Shapes::Box({20, 20, 6}, 10), 4.0},
+        {"cube", Shapes::GriddedCube(10, 10), 6.0},
+        {"disc", Shapes::Cylinder(10, 5, 32, 4), 3.0},
+        {"ring", Shapes::Torus(20, 5, 48, 24), 6.0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto shrink = [&c](double offset) {
+            return MeshOffset::Compute(
+                {.MeshToBeOffset = c.mesh, .Offset = offset, .AlongNormals = false, .WithoutAutoIntersection = true});
+        };
+        EXPECT_EQ(shrink(c.offset).ExitCode, Failure);
+        EXPECT_EQ(shrink(c.offset / 8).ExitCode, Success);
+    }
+}
+
 }  // namespace
 }  // namespace kyl::Algo::Deformation
