@@ -46,7 +46,9 @@ bool AlphaWrapper::IntersectionLineMeshInTetra(const GTetFace& face, bool useOri
     const auto [foot, exitCode] = ProjectPointOnMesh::Compute({.Mesh = m_Mesh, .PointToProject = centre});
     if (exitCode != ProjectPointOnMesh::ExitCode::Success) return false;
     point = foot.ProjectedPoint;
-    const GVector3 way = centre - point;
+    GVector3 way = centre - point;
+    // On the mesh itself, only rounding would say which way.
+    if (way.Length() < Math::Utility::s_AbsoluteAccuracy) way = foot.ProjectionTriangle->GetNormal(0);
     if (useOrientation && Dot(foot.ProjectionTriangle->GetNormal(0), way) < 0.0) return false;
     point += way.Normalized() * m_Offset;
     return true;

@@ -13,8 +13,9 @@ public:
                  bool repairPinching, const Mesh& mesh, const PointCloud& cloud, Thermometer* thermometer);
 
     bool IsTetraIntersectMesh(const GTetrah* t) const;
-    // The point of the mesh nearest to the circumcentre of the face's tetrahedron, moved towards that by the offset.
-    // False when there is none; with useOrientation, also when the circumcentre lies behind the mesh.
+    // The point of the mesh nearest to the circumcentre of the face's tetrahedron, moved towards that by the offset; or
+    // along the normal, if the circumcentre lies on the mesh. False when there is none; with useOrientation, also when
+    // the circumcentre lies behind the mesh.
     bool IntersectionLineMeshInTetra(const GTetFace& face, bool useOrientation, GPointDouble& point);
 
 private:

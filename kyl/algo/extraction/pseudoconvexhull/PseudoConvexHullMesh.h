@@ -20,7 +20,8 @@ struct PseudoConvexHullMesh {
         // Triangles with a circumradius from this on are refined; at least Offset. Their number grows as 1 / Alpha², so
         // 0 needs a MaxNumberOfFaces.
         double Alpha = 0.0;
-        // The distance of the skin's vertices from the mesh; at least a hundred-thousandth of the mesh's size is taken.
+        // The distance of the skin's vertices from the mesh; in hollow corners and narrow gaps a few come nearer. At
+        // least a hundred-thousandth of the mesh's size is taken.
         double Offset = 0.0;
         bool UseMeshOrientation = false;  // the skin isn't refined on the back of the triangles
         // Refinement stops above this number of triangles; 0: no limit. Those that still reach out to the box around

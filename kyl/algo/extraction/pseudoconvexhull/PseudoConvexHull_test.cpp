@@ -12,6 +12,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/tetra/GTetrah.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -150,6 +151,22 @@ TEST(PseudoConvexHullMesh, WithoutOffsetTheSkinLiesOnTheMesh) {
         const auto [output, code] = OfMesh::Compute({WithTree(Shapes::Tetrahedron()), 0.1, offset, false, 0, true});
         EXPECT_EQ(code, OfMesh::ExitCode::Success);
         EXPECT_NEAR(output.Mesh.ComputeVolume(), 1.0 / 6.0, 1e-3) << offset;
+    }
+}
+
+// Tetrahedra between points in front of a face and behind it have their circumcentres in the face itself.
+TEST(PseudoConvexHullMesh, VerticesKeepTheOffsetAroundConvexBodies) {
+    constexpr double Offset = 0.4;
+    for (const int around : {8, 12, 16}) {
+        const Mesh drum = WithTree(Shapes::Cylinder(5.0, 10.0, around, 2));
+        const auto [output, code] = OfMesh::Compute({drum, Offset, Offset, false, 0, true});
+        EXPECT_EQ(code, OfMesh::ExitCode::Success);
+        double nearest = INFINITY;
+        for (const GPointDouble& p : VerticesOf(output.Mesh)) {
+            const auto foot = Projection::ProjectPointOnMesh::Compute({.Mesh = drum, .PointToProject = p}).Output;
+            nearest = std::min(nearest, (p - foot.ProjectedPoint).Length());
+        }
+        EXPECT_NEAR(nearest, Offset, 1e-6) << around;
     }
 }
 
