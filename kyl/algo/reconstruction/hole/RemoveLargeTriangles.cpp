@@ -69,7 +69,8 @@ void RemoveAbove(double limit, Limit kind, const Input& iParam, Mesh& mesh) {
     std::vector<Triangle*> large;
     for (std::uint32_t i = 0; i < squares.size(); ++i) {
         steps.Progress(1.0, ProgressMode::Increment);
-        if (!(squares[i] > limit * limit * (kind == Limit::Ratio ? around[i] : 1.0))) continue;
+        // Not their squares: that of a measured limit is rounded.
+        if (!(std::sqrt(squares[i]) > std::abs(limit) * (kind == Limit::Ratio ? std::sqrt(around[i]) : 1.0))) continue;
         Triangle& t = mesh.GetTriangle(i);
         if (t.IsSelected() || !iParam.SelectedOnly) large.push_back(&t);
     }

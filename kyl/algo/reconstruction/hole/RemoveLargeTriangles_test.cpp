@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "kyl/algo/toolbox/mesh/MeshEdges.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/platform/Progress.h"
@@ -57,6 +58,13 @@ TEST(RemoveLargeTrianglesFromMesh, RemovesWhatIsTooLongAndAllowed) {
     Mesh mesh = WithSpike();
     mesh.UnselectAllTriangles();
     EXPECT_EQ(CountRemoved<Absolute>(mesh, {.MaximalAllowedLength = 2.0, .SelectedOnly = true}), 0u);
+}
+
+TEST(RemoveLargeTrianglesFromMesh, KeepsSidesAsLongAsAllowed) {
+    for (int i = 1; i <= 20; ++i) {
+        const Mesh ball = Shapes::Sphere(2, 0.1 * i);
+        EXPECT_EQ(CountRemoved<Absolute>(ball, {MeshToolbox::ComputeMaxEdgeLengthInMesh(ball)}), 0u) << i;
+    }
 }
 
 TEST(RemoveLargeTrianglesFromMesh, MeasuresAnewAfterAnEdit) {
