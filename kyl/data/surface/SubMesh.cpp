@@ -27,6 +27,29 @@ bool IsAtCorner(const GPointDouble& p, const Triangle& t, double accuracy) {
     return std::any_of(t.Vertex, t.Vertex + 3, [&](const auto* v) { return p.IsEqual(v->Position, accuracy); });
 }
 
+// Whether two sheets run through each other in an edge of both: what is beside each triangle there tells.
+bool PassInEdge(const Triangle& a, const Triangle& b, const GPointDouble (&ends)[2]) {
+    constexpr double Touching = 1e-3;  // in radians, as for folds
+    const auto apexOf = [&](const Triangle& t) {
+        return std::ranges::max({0, 1, 2}, {}, [&](int k) {
+            return std::min((t.Corner(k) - ends[0]).SquareLength(), (t.Corner(k) - ends[1]).SquareLength());
+        });
+    };
+    const auto besideOf = [&](const Triangle& t) { return t.Neighbor[Primitive::NextCorner(apexOf(t))]; };
+    const Triangle *const besideA = besideOf(a), *const besideB = besideOf(b);
+    if (!besideA || !besideB) return false;
+    const GVector3 along = (ends[1] - ends[0]).Normalized();
+    const auto across = [&](const Triangle& t) {
+        const GVector3 way = t.Corner(apexOf(t)) - ends[0];
+        return (way - Dot(way, along) * along).Normalized();
+    };
+    const auto side = [&](const Triangle& t) {
+        return Dot(along, Cross(across(*besideB) - across(b), across(t) - across(b)));
+    };
+    const auto [low, high] = std::minmax({side(a), side(*besideA)});
+    return low < -Touching && high > Touching;
+}
+
 bool RepeatsOrCrosses(const Triangle& candidate, const Triangle& t, double accuracy) {
     if (IsCorner(t.Corner(0), candidate) && IsCorner(t.Corner(1), candidate) && IsCorner(t.Corner(2), candidate))
         return true;
@@ -37,8 +60,9 @@ bool RepeatsOrCrosses(const Triangle& candidate, const Triangle& t, double accur
         case 1:
             return !IsCorner(ends[0], t);
         case 2:  // an edge of t that lies within the candidate may have the next triangle on the other side
-            return !std::ranges::all_of(
-                ends, [&](const GPointDouble& p) { return IsCorner(p, t) && IsAtCorner(p, candidate, accuracy); });
+            return PassInEdge(candidate, t, ends) || !std::ranges::all_of(ends, [&](const GPointDouble& p) {
+                       return IsCorner(p, t) && IsAtCorner(p, candidate, accuracy);
+                   });
         default:
             return false;
     }

@@ -34,7 +34,8 @@ private:
 };
 
 // Whether a new triangle neither repeats nor crosses any of these. Common corners and edges are no crossing, and
-// neither is an overlap within one plane; but an edge that lies in the other triangle, and isn't its edge too, is.
+// neither is an overlap within one plane; but an edge that lies in the other triangle, and isn't its edge too, is. So
+// is a common edge in which the triangle and a neighbour of it run through two others.
 bool CheckTriangleInsertion(const std::vector<Primitive::Triangle*>& triangles, const Primitive::Triangle& candidate,
                             double accuracy = Math::Utility::s_AbsoluteAccuracy);
 

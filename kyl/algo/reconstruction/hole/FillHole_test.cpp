@@ -474,6 +474,23 @@ TEST(FillHole, StopsAtIntersections) {
     EXPECT_EQ(careless.IsManifold(), Mesh::ExitCodeManifold::NotManifold);
 }
 
+// A wall in a vase goes from rim to rim. A patch may end on it, but not pass where the wall has an edge, too.
+TEST(FillHole, AWallThatStandsOutKeepsAVaseOpen) {
+    const std::vector<Shapes::Corners> below = {{0, 1, 2}}, through = {{0, 1, 2}, {1, 0, 3}};
+    for (const double scale : {1.0, 0.001})
+        for (const auto& [wall, code] :
+             {std::pair(below, ExitCode::Success), {through, ExitCode::IntersectionDetected}}) {
+            SCOPED_TRACE(testing::Message() << wall.size() << " triangles, times " << scale);
+            const Vase vase({{0, -1, 0}, {2, -1, 0}, {2, 0, 0}, {2, 1, 0}, {0, 1, 0}, {0, 0, 0}});
+            Mesh mesh = Shapes::Mapped(
+                Shapes::Together(vase.Mesh.Convert(),
+                                 Shapes::FromArrays({{0, 0, 0}, {2, 0, 0}, {1, 0, -4}, {1, 0, 4}}, wall)),
+                [&](const GPointDouble& p) { return p * scale; });
+            MeshHole hole(mesh.GetVertex(0));
+            EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), code);
+        }
+}
+
 TEST(FillHole, TheOutlineOfASheetStaysOpen) {
     const struct {
         const char* name;

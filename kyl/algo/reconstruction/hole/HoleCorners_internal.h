@@ -2,6 +2,8 @@
 // ear joins its vertex, that of the next cell, and that of the one after.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -59,11 +61,17 @@ bool AnyOtherCell(const KylContTriExtCell& cell, const Blocks& blocks, const Kyl
     return found;
 }
 
-// A triangle to measure with: its vertices know nothing of it.
+// A triangle to measure with: its vertices and neighbours know nothing of it.
 struct LooseTriangle : Data::Primitive::Triangle {
     using MeshVertex = Data::Primitive::MeshVertex;
-    LooseTriangle(MeshVertex* a, MeshVertex* b, MeshVertex* c) { Vertex[0] = a, Vertex[1] = b, Vertex[2] = c; }
-    ~LooseTriangle() { Vertex[0] = Vertex[1] = Vertex[2] = nullptr; }
+    LooseTriangle(MeshVertex* a, MeshVertex* b, MeshVertex* c, const std::array<Triangle*, 3>& neighbors = {}) {
+        Vertex[0] = a, Vertex[1] = b, Vertex[2] = c;
+        std::ranges::copy(neighbors, Neighbor);
+    }
+    ~LooseTriangle() {
+        std::ranges::fill(Vertex, nullptr);
+        std::ranges::fill(Neighbor, nullptr);
+    }
 };
 
 // Whether the mesh has the edge already that would close the ear.

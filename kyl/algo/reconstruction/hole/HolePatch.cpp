@@ -80,6 +80,15 @@ std::uint64_t HashEdgeOf(const Triangle& t, int k) {
     return PlaceHash(t.Corner(k)) + PlaceHash(t.Corner(NextCorner(k)));
 }
 
+// With what is beyond its sides on the border.
+LooseTriangle EarOf(const KylContTriExtCell& cell) {
+    const KylContTriExtCell &corner = *cell.Next, &last = *corner.Next;
+    return {cell.BorderVertex,
+            corner.BorderVertex,
+            last.BorderVertex,
+            {cell.BorderTriangle, corner.BorderTriangle, last.Next == &cell ? last.BorderTriangle : nullptr}};
+}
+
 // Whether two neighbours face away from each other, as those do that lie on one another.
 bool HasSharpFold(const GPolyhedron& patch) {
     std::vector<GVector3> normals;
@@ -198,17 +207,12 @@ HolePatch::~HolePatch() {
     if (!m_SimulatedVertices.empty()) m_Border.Delete();
 }
 
-bool HolePatch::IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const {
-    return !m_Near || m_Near->Admits(LooseTriangle(a, b, c));
-}
+bool HolePatch::IsAdmitted(const Triangle& t) const { return !m_Near || m_Near->Admits(t); }
 
 // As each ear is on the outline of a flat sheet. What else lies in its plane may be covered: where two parts touch,
 // each may have a hole in that place.
-bool HolePatch::IsFoldedOntoBorder(const KylContTriExtCell& ear) const {
-    const LooseTriangle t(ear.BorderVertex, ear.Next->BorderVertex, ear.Next->Next->BorderVertex);
-    const KylContTriExtCell& last = *ear.Next->Next;
-    return !MayMeet(t, ear.BorderTriangle) || !MayMeet(t, ear.Next->BorderTriangle) ||
-           (last.Next == &ear && !MayMeet(t, last.BorderTriangle));
+bool HolePatch::IsFoldedOntoBorder(const Triangle& ear) const {
+    return !std::ranges::all_of(ear.Neighbor, [&](const Triangle* beyond) { return MayMeet(ear, beyond); });
 }
 
 bool HolePatch::MayMeet(const Triangle& t, const Triangle* beyond) const {
@@ -264,9 +268,8 @@ TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
 }
 
 bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
-    if (IsFoldedOntoBorder(cell) ||
-        !IsAdmitted(cell.BorderVertex, cell.Next->BorderVertex, cell.Next->Next->BorderVertex))
-        return false;
+    const LooseTriangle ear = EarOf(cell);
+    if (IsFoldedOntoBorder(ear) || !IsAdmitted(ear)) return false;
     AddUntested(cell, isLast);
     return true;
 }
@@ -296,10 +299,10 @@ void HolePatch::Remove(Triangle* t) {
 
 bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {
     KylContTriExtCell& corner = *cell.Next;
-    if (IsFoldedOntoBorder(cell)) return false;
+    if (IsFoldedOntoBorder(EarOf(cell))) return false;
     MeshVertex made(TriangleCreation2D::GetNewCorner(cell, m_Options.IsHoleClockwise));
-    if (!IsAdmitted(cell.BorderVertex, corner.BorderVertex, &made) ||
-        !IsAdmitted(&made, corner.BorderVertex, corner.Next->BorderVertex))
+    if (!IsAdmitted(LooseTriangle(cell.BorderVertex, corner.BorderVertex, &made, {cell.BorderTriangle})) ||
+        !IsAdmitted(LooseTriangle(corner.BorderVertex, corner.Next->BorderVertex, &made, {corner.BorderTriangle})))
         return false;
     const MeshVertex* const before = corner.BorderVertex;
     TriangleCreation2D::InOut inOut = At(cell);

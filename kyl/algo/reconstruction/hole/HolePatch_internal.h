@@ -107,8 +107,8 @@ public:
 
 private:
     void Smooth(double share, General::Thermometer* progress);
-    bool IsAdmitted(MeshVertex* a, MeshVertex* b, MeshVertex* c) const;
-    bool IsFoldedOntoBorder(const KylContTriExtCell& ear) const;
+    bool IsAdmitted(const Triangle& t) const;
+    bool IsFoldedOntoBorder(const Triangle& ear) const;
     Data::Surface::GPolyhedron2::PatchTest MakeCheck();  // for what comes in place of this one
     TriangleCreation2D::InOut At(KylContTriExtCell& cell);
     // In the place of a corner that it cuts off. There is no triangle in a simulation.

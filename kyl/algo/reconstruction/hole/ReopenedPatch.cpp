@@ -3,6 +3,7 @@
 #include "kyl/algo/reconstruction/hole/ReopenedPatch_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <limits>
 
@@ -165,9 +166,13 @@ private:
 
     bool CutsItself(const Triangulation& best) {
         std::deque<LooseTriangle> tried;
+        std::vector<Side> left = m_Border;
         bool cuts = false;
         best.ForEach([&](std::size_t a, std::size_t b, std::size_t c) {
-            LooseTriangle& t = tried.emplace_back(m_Border[a].Start, m_Border[b].Start, m_Border[c].Start);
+            Triangle* const beyondLast = a == 0 && c + 1 == left.size() ? left[c].Beyond : nullptr;
+            LooseTriangle& t = tried.emplace_back(left[a].Start, left[b].Start, left[c].Start,
+                                                  std::array{left[a].Beyond, left[b].Beyond, beyondLast});
+            left[a].Beyond = &t;
             cuts = cuts || !m_Patch.HasRoomFor(t);
             m_Patch.TryWith(&t);
         });
