@@ -165,7 +165,7 @@ private:
 
     Result ComputeSurfacePoint(const Point& point);
     Result ComputeByMethod(const Point& point, const GVector3& lowering);
-    Result ComputeRightAnglePoint(const Point& point);
+    Result ComputeCutPoint(const Point& point);
     Result ComputeHighestPoint(const Point& point);
     Result ComputeEdgePoint(const Point& point);
     // These two probe lower by a vector, and raise the result by it again.
@@ -230,17 +230,13 @@ void Probing::Run() {
 Probing::Result Probing::ComputeSurfacePoint(const Point& point) {
     if (point.Method == Point::Way::Missing)
         throw E_QZMM_Exception(QZ_EXIT_CODE__CRITICAL_ERROR, "missing computation method");
-    if (m_AreCollinear) {
-        switch (point.AlignedMode) {
-            case Point::IfCollinear::RightAngle:
-                return ComputeRightAnglePoint(point);
-            case Point::IfCollinear::Skip:
-                LogStep(Params, "input points are aligned => do not compute current point");
-                return {};
-            case Point::IfCollinear::Compute:
-                LogStep(Params, "input points are aligned => try to compute current point as if they were not aligned");
-        }
+    if (point.AlignedMode == Point::IfCollinear::RightAngle) return ComputeCutPoint(point);
+    if (m_AreCollinear && point.AlignedMode == Point::IfCollinear::Skip) {
+        LogStep(Params, "input points are aligned => do not compute current point");
+        return {};
     }
+    if (m_AreCollinear)
+        LogStep(Params, "input points are aligned => try to compute current point as if they were not aligned");
     return ComputeByMethod(point, {});
 }
 
@@ -262,9 +258,12 @@ Probing::Result Probing::ComputeByMethod(const Point& point, const GVector3& low
     }
 }
 
-// A cut point that is in line with the points on the face lies on the very corner, which its normal only grazes.
-Probing::Result Probing::ComputeRightAnglePoint(const Point& point) {
-    const FSurfacePoint& nominal = Nominal(point.Type);
+// A cut point that is about level with the face lies on the very corner, which its normal only grazes.
+Probing::Result Probing::ComputeCutPoint(const Point& point) {
+    const FSurfacePoint &nominal = Nominal(point.Type), &face = Nominal(FORM_PT1);
+    const double depth = Dot(face.Center - nominal.Center, face.Normal);
+    const double leastDepth = Params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__OFFSET_PROBING_POINT);
+    if (depth >= leastDepth) return ComputeByMethod(point, {});
     if (m_Section) {
         LogStep(Params, "compute the right angle position on section line");
         return Found(point, FootOnNormal(HighestVertex(m_Section->Line, nominal.Normal), nominal),
@@ -282,8 +281,7 @@ Probing::Result Probing::ComputeRightAnglePoint(const Point& point) {
                    "without a section plane");
     }
     LogStep(Params, "input points are aligned => move down current point and compute as if they were not aligned");
-    return ComputeByMethod(
-        point, Nominal(PRE_PROBING_PT1).Normal * Params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__OFFSET_PROBING_POINT));
+    return ComputeByMethod(point, face.Normal * (leastDepth - depth));
 }
 
 Probing::Result Probing::ComputeHighestPoint(const Point& point) {

@@ -255,6 +255,27 @@ TEST(ExtendedSurfacePoint, ACutEdgeIsFoundInEveryWay) {
     }
 }
 
+// Its normal only grazes the face there, wherever the other points lie.
+TEST(ExtendedSurfacePoint, ACutPointOnTheCornerIsFoundOnTheWall) {
+    PointCloud scan = Shifted({.Radius = 0.0, .Depth = 3.0}).Scan(0.1, 0.01);
+    const struct {
+        const char* Name;
+        double FaceX, FaceZ, ProbeZ;
+    } cases[] = {{"one cut point", -9, 0, 0},
+                 {"a lower one for probing", -9, 0, -0.6},
+                 {"one point on the face", -7, 0, 0},
+                 {"a curved face", -9, 0.1, 0}};
+    for (const auto& [name, faceX, faceZ, probeZ] : cases) {
+        SCOPED_TRACE(name);
+        MF_ExtendedSurfacePoint feature = NominalCutEdge(faceX, 0);
+        feature.SetInputData(PRE_PROBING_PT1, NominalAt(faceX, faceZ, Up));
+        feature.SetInputData(PRE_PROBING_CUT_PT, NominalAt(0, probeZ, Out));
+        feature.SetInputData(CUT_PT, NominalAt(0, 0, Out));
+        ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0);
+        ExpectNear(feature.OutputData[CUT_PT].Center, Shifted().Place * GPointDouble(0, 0.03, 0), 0.05);
+    }
+}
+
 TEST(ExtendedSurfacePoint, AnEdgeLineGivesThePointOfASection) {
     const Flange part = Shifted();
     PointCloud scan = part.Scan(0.5, 0.0);
