@@ -69,9 +69,25 @@ TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
         return GPointDouble(p.x * (1 - 0.7 * p.z), p.y * (1 - 0.5 * p.z), p.z);
     });
     const Mesh crossed = Shapes::Together(Shapes::GriddedCube(3), Shapes::GriddedCube(3, 1.0, {0.3, 0.4, 0.45}));
-    for (const Mesh& coarse : {frustum, Mesh(Shapes::Sphere(1)), crossed}) {
+    const Mesh cone = Shapes::Mapped(Shapes::Globe(100), [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, p.z > 0.0 ? 4.0 * (1.0 - std::hypot(p.x, p.y)) : 0.0);
+    });
+    for (const Mesh& coarse : {frustum, Mesh(Shapes::Sphere(1)), crossed, cone}) {
         Mesh part = coarse.Clone();
         EXPECT_EQ(Clean(part, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes,
+                  0u);
+    }
+}
+
+// As files have them, with a vertex beside an edge or on the wrong side of it.
+TEST(RemoveSpikesFromMesh, SparesCornersBesideTrianglesWithoutArea) {
+    for (const double gap : {1e-12, -1e-12}) {
+        auto [points, triangles] = Shapes::ToArrays(Shapes::Cube());
+        points.push_back({0.5, 0.5 + gap, 1.0});  // on the diagonal of the upper face
+        triangles[3] = {4, 7, 8};
+        triangles.insert(triangles.end(), {{4, 8, 6}, {8, 7, 6}});
+        Mesh cube = Shapes::FromArrays(points, triangles);
+        EXPECT_EQ(Clean(cube, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes,
                   0u);
     }
 }
@@ -108,6 +124,14 @@ TEST(RemoveSpikesFromMesh, OutliersGoAloneAndTogetherButNotPegs) {
     Mesh pegs(Shapes::Sheet(
         40, 40, [](double x, double y) { return std::max(std::abs(x - 10), std::abs(y - 10)) < 2.5 ? 4.0 : 0.0; }));
     EXPECT_EQ(Clean(pegs, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes, 0u);
+}
+
+TEST(RemoveSpikesFromMesh, PairsGoAlsoFromLongTriangles) {
+    Mesh sheet = Shapes::Mapped(Shapes::Sheet(12, 12), [](const GPointDouble& p) {
+        return GPointDouble(4.0 * p.x, p.y, p.y == 6.0 && (p.x == 6.0 || p.x == 7.0) ? 5.0 : 0.0);
+    });
+    Clean(sheet, {.NumberOfIterations = 3, .Type = Type::HighSuppression});
+    for (const GPointDouble& p : VerticesOf(sheet)) EXPECT_EQ(p.z, 0.0);
 }
 
 TEST(RemoveSpikesFromMesh, ASpikeBesideABorderIsMovedIfAsked) {

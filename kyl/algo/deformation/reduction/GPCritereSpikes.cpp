@@ -14,6 +14,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
+#include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/solver/MeanPlane.h"
@@ -103,7 +104,7 @@ double HeightOf(const MeshVertex& v) {
 }
 
 std::ptrdiff_t CountSharpEdges(const MeshVertex& v) {
-    constexpr double LeastShare = 0.1;  // of the sharpest: others lie in a face
+    constexpr double LeastShare = 0.01;  // of the sharpest: others lie in a face
     std::vector<double> bends;
     for (const Triangle* const t : Record(v).Fan)
         if (const Triangle* const n = t->Neighbor[t->FindVertexIndex(&v)])
@@ -112,11 +113,29 @@ std::ptrdiff_t CountSharpEdges(const MeshVertex& v) {
     return std::ranges::count_if(bends, [least](double bend) { return bend > least; });
 }
 
+// Whether the vertices stand over the planes of most triangles around theirs by more than this height or, if it is
+// below 0, lie behind them. The ground goes on beneath outliers. A corner lies in the faces around it or, as the tip of
+// a cone, behind them.
+bool AreAboveGround(const std::vector<const MeshVertex*>& together, double height) {
+    int more = 0;  // beneath them than not. Beyond a border, nothing is in the way
+    for (const MeshVertex* const v : together) {
+        for (const Triangle* const t : Record(*v).Fan) {
+            const Triangle* const beyond = t->Neighbor[NextCorner(t->FindVertexIndex(v))];
+            const auto isCorner = [beyond](const MeshVertex* w) { return beyond && beyond->FindVertexIndex(w) >= 0; };
+            if (std::ranges::any_of(together, isCorner)) continue;
+            const bool isBeneath = !beyond || Dot(beyond->GetNormal(1), v->Position - beyond->Corner(0)) / height > 1.0;
+            more += isBeneath ? 1 : -1;
+        }
+    }
+    return more > 0;
+}
+
 // Whether the vertex stands out of the ground alone or with a few others, and isn't the corner of a part. Along the
 // edges of a part, more and more vertices stand out; or there are so few that it has no ground. Three faces meet in
 // each corner of a boss, while outliers have edges all around.
 bool IsOutlier(const MeshVertex& v) {
     constexpr double LeastShare = 0.1;  // of its height. The neighbours of a single spike lie behind theirs
+    if (Record(v).TotalAngle > 2.0 * std::numbers::pi) return false;  // a saddle, as at either end of an inner edge
     const double height = HeightOf(v);
     std::vector<const MeshVertex*> together{&v}, ground;
     for (std::size_t i = 0; i < together.size(); ++i) {
@@ -129,18 +148,24 @@ bool IsOutlier(const MeshVertex& v) {
     }
     constexpr std::ptrdiff_t EdgesOfCorner = 3;
     const auto isNoCorner = [](const MeshVertex* w) { return CountSharpEdges(*w) > EdgesOfCorner; };
-    return ground.size() > together.size() && (together.size() == 1 || std::ranges::any_of(together, isNoCorner));
+    return ground.size() > together.size() && (together.size() == 1 || std::ranges::any_of(together, isNoCorner)) &&
+           AreAboveGround(together, LeastShare * height);
 }
 
-// Whether its triangles cross others close by, as where a noisy scan is folded over. No part does.
+// Whether its triangles cross others close by, as where a noisy scan is folded over. No part does: its triangles may
+// touch by rounding, and those without area face any way.
 bool IsTangled(const MeshVertex& v, CrossingSearch* search) {
     if (!search) return false;
-    const std::vector<Triangle*>& fan = Record(v).Fan;
+    std::vector<Triangle*> fan = Record(v).Fan;
     const OutOfSearch out(search, fan);
+    const auto isFlat = [](const Triangle* t) { return Details::IsFlat(*t); };
+    std::erase_if(fan, isFlat);
     return std::ranges::any_of(search->FindCrossed(fan), [&](const CrossingSearch::Crossed& crossed) {
-        return std::ranges::any_of(Record(v).Neighbours, [&](const MeshVertex* w) {
-            return std::ranges::find(Record(*w).Fan, crossed.first) != Record(*w).Fan.end();
-        });
+        const auto& [triangle, isDeep] = crossed;
+        const auto has = [triangle](const MeshVertex* w) {
+            return std::ranges::find(Record(*w).Fan, triangle) != Record(*w).Fan.end();
+        };
+        return isDeep && !isFlat(triangle) && std::ranges::any_of(Record(v).Neighbours, has);
     });
 }
 
