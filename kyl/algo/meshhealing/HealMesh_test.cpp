@@ -557,6 +557,22 @@ TEST(HealMesh, AWavySheetIsCutWithoutFolds) {
     EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(healed.Convert()).empty());
 }
 
+// Beside vertices, the cuts leave slivers that point any way.
+TEST(HealMesh, ASheetThatPassesVerticesCloselyJoinsNothing) {
+    const GPolyhedron sheet = Patch(60, 60, [](double u, double v) { return GPointDouble(10 * u - 5, 10 * v - 5, 0); });
+    for (const GVector3& site : {GVector3(), GVector3(1000, 500, 100), GVector3(HardInput::MapOrigin)})
+        for (const GPolyhedron& shape : {Sphere(4), Moved(Tube(1, 2), {0, 0, -1})})
+            for (const double height : {3e-6, 0.013}) {
+                SCOPED_TRACE(testing::Message() << site.x << ", " << height);
+                const Mesh both = Moved(Together(Moved(shape, {0, 0, height}), sheet), site);
+                const Mesh healed = Healed(both, 1e-3);
+                ExpectSound(healed);
+                EXPECT_EQ(healed.CountPieces(false), 2u);
+                EXPECT_NEAR(healed.ComputeSurface(), both.ComputeSurface(), 1e-3);
+                EXPECT_TRUE(Data::Surface::Details::FindFoldedPairs(healed.Convert()).empty());
+            }
+}
+
 TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {
     for (const double height : {0.01, 1.0}) {
         SCOPED_TRACE(height);

@@ -26,14 +26,11 @@ double ContactToleranceFor(const Mesh& mesh, double most) {
     return std::max(ContactTolerance, std::min(most, Rounding * mesh.ComputeMaxDimension()));
 }
 
-double LargestCoordinateOf(const Mesh& mesh) {
-    const GBBox box = mesh.ComputeBoundingBox();
-    return std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
-}
-
 double RaiseToRounding(double tolerance, const Mesh& mesh) {
     constexpr double RoundingError = 1e-14;  // relative to the coordinates
-    return std::max({Math::Utility::ZERO_DBLE, RoundingError * LargestCoordinateOf(mesh), tolerance});
+    const GBBox box = mesh.ComputeBoundingBox();
+    const double largest = std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
+    return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
 }
 
 Mesh Welded(const Mesh& mesh, double distance, Weld which) {
@@ -43,14 +40,10 @@ Mesh Welded(const Mesh& mesh, double distance, Weld which) {
     const auto pieces = Data::Surface::PiecesOf(mesh.Convert().Triangles);
     for (std::uint32_t i = 0; i < pieces.size(); ++i)
         for (const Triangle* const t : pieces[i])
-            for (const MeshVertex* const v : t->Vertex) sheets[v->TableIndex] = which == Weld::Pieces ? i : 0;
+            for (const MeshVertex* const v : t->Vertex) sheets[v->TableIndex] = which == Weld::Borders ? 0 : i;
     for (const Triangle* const t : mesh.GetTriangles())
         for (int k = 0; k < 3; ++k)
             if (!t->Neighbor[k]) sheets[t->Vertex[k]->TableIndex] = sheets[t->Vertex[NextCorner(k)]->TableIndex] = Any;
-    if (which == Weld::Cuts)
-        EdgeTable(mesh).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-            if (sides.size() > 2) sheets[low] = sheets[sides[0].High] = Any;
-        });
     const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, distance * distance, &sheets});
     if (code == MergeDoubleVertices::ExitCode::UnexpectedError)
         throw Exception::E_Exception("The vertices could not be merged.");

@@ -19,7 +19,6 @@ constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: w
 // Files round large meshes by more than that, and what only they set apart is in contact.
 double ContactToleranceFor(const Mesh& mesh, double most = HUGE_VAL);
 
-double LargestCoordinateOf(const Mesh& mesh);  // without its sign
 // The tolerance, or the rounding error of points computed in the mesh if that is larger.
 double RaiseToRounding(double tolerance, const Mesh& mesh);
 
@@ -32,7 +31,6 @@ bool AreConnectedAround(const MeshVertex& v, const Triangle& first, const Triang
 enum class Weld {
     Pieces,   // vertices at borders, and those of different pieces
     Borders,  // those at borders, to any other one
-    Cuts,     // these, and those where more than two triangles meet in an edge
 };
 // Makes one vertex of those within the distance that belong together. So the sides of a sheet may come nearer to each
 // other, as at a narrow waist. The mesh itself, if there are none.

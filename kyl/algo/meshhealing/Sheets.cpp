@@ -10,7 +10,9 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
+#include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
+#include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -46,10 +48,14 @@ std::optional<Parts> FindParts(const Mesh& sheets, const Mesh& solids, double to
     return Parts{PartOf(all, met), PartOf(all, others)};
 }
 
-// Where sheets cross, each goes straight on: the triangles at an edge that bend least there are neighbours.
-void LinkStraight(Mesh& mesh) {
+// Where sheets cross, each goes on with its own triangles, and one that crosses itself goes straight on. Each set is a
+// sheet, by the layered indices that its triangles had before the cut; what lies beyond belongs to the last one.
+void LinkSheets(Mesh& mesh, const Collection::DisjointSets& sheets) {
+    const auto sheetOf = [&](const EdgeTable::Side& side) {
+        return sheets.find(std::min(Data::ExtraData::GetLayeredIndex(mesh, side.Owner), sheets.size() - 1));
+    };
     struct Joint {
-        bool FaceOppositeWays;
+        int Misfit;   // 2 between two sheets, and 1 if they face opposite ways
         double Bend;  // the cosine of the angle between the two, as seen along the edge
         const EdgeTable::Side *First, *Second;
     };
@@ -65,10 +71,11 @@ void LinkStraight(Mesh& mesh) {
         for (const EdgeTable::Side& a : sides) {
             mesh.GetTriangle(a.Owner).Neighbor[a.Edge] = nullptr;
             for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b)
-                joints.push_back({a.Rises == b->Rises, Dot(across(a), across(*b)), &a, b});
+                joints.push_back(
+                    {2 * (sheetOf(a) != sheetOf(*b)) + (a.Rises == b->Rises), Dot(across(a), across(*b)), &a, b});
         }
-        std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.FaceOppositeWays, j.Bend); });
-        for (const auto& [areOpposite, bend, a, b] : joints) {
+        std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.Misfit, j.Bend); });
+        for (const auto& [misfit, bend, a, b] : joints) {
             Triangle &first = mesh.GetTriangle(a->Owner), &second = mesh.GetTriangle(b->Owner);
             if (first.Neighbor[a->Edge] || second.Neighbor[b->Edge]) continue;
             first.Neighbor[a->Edge] = &second;
@@ -104,6 +111,11 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     const std::optional<Parts> parts = FindParts(joined, solids, tolerance, stages.Next());
     if (!parts) return {};
 
+    Collection::DisjointSets sheetOf(joined.GetTriangleCount() + 1);  // the last one is for solids
+    EdgeTable(joined).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides) sheetOf.unite_lock_free(sides[0].Owner, side.Owner);
+    });
+    const Data::ExtraData::ScopeWithLayeredIndices indices(parts->WithSheets);
     auto [healed, code] = HealMesh::Compute({.Mesh = &parts->WithSheets,
                                              .Tolerance = tolerance,
                                              .InitialSteps = {MeshAnalysis},
@@ -111,12 +123,9 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
                                              .FinalSteps = {ReorientNormals},
                                              .ProgressBar = stages.Next()});
     if (code != HealMesh::ExitCode::Success) return {};
-    // Where edges of a solid lay in a sheet, until a file rounded them, slivers are left beside the cuts. To weld more
-    // than these would fold the triangles there.
-    constexpr double Rounding = 1e-6;  // of the largest coordinate: files keep six digits
-    healed.Mesh = Welded(healed.Mesh, std::min(tolerance, Rounding * LargestCoordinateOf(healed.Mesh)), Weld::Cuts);
-    TidyUp(healed.Mesh, progress);
-    LinkStraight(healed.Mesh);
+    LinkSheets(healed.Mesh, sheetOf);
+    Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
+    MendFolds(healed.Mesh, progress, Mending::Strict, nullptr, &parts->WithSheets.Convert());  // slivers beside cuts
     healed.FailedPartCount = std::max(healed.FailedPartCount, CountCrossedParts(healed.Mesh, tolerance, stages.Next()));
     healed.Mesh.AddMesh(parts->Solids, false, nullptr);
     SeparateFans(healed.Mesh.Convert(), FanOf::Links);  // that has welded all that touches

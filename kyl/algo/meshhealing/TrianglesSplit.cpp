@@ -22,8 +22,8 @@ using ExitCode = TrianglesSplit::ExitCode;
 namespace {
 
 // Where two sheets cross at a small angle, both may get the same thin triangle between the same points. So its shortest
-// edge is collapsed, which closes the gap in either sheet.
-void CollapseRepeatedSlivers(Mesh& mesh, double tolerance) {
+// edge is collapsed, which closes the gap in either sheet. That may make others alike: false once there are none.
+bool CollapseRepeatedSlivers(Mesh& mesh, double tolerance) {
     constexpr double LongestEdge = 4.0;  // in tolerances: a point may lie root 3 of them from the vertex that it took
     const auto& triangles = mesh.Convert().Triangles;
     const auto cornersOf = [&](std::uint32_t t) {
@@ -52,7 +52,7 @@ void CollapseRepeatedSlivers(Mesh& mesh, double tolerance) {
         welded.unite_lock_free(t.Vertex[shortest]->TableIndex, t.Vertex[(shortest + 1) % 3]->TableIndex);
         isAnyWelded = true;
     }
-    if (!isAnyWelded) return;
+    if (!isAnyWelded) return false;
 
     std::vector<unsigned> flat;
     for (Triangle* const t : triangles) {
@@ -61,6 +61,7 @@ void CollapseRepeatedSlivers(Mesh& mesh, double tolerance) {
     }
     mesh.Convert().UpdateTriUsing();
     DeleteWithVertices(mesh, flat);
+    return true;
 }
 
 Result<TrianglesSplit::Output, ExitCode> Run(const TrianglesSplit::Input& iParam) {
@@ -77,7 +78,7 @@ Result<TrianglesSplit::Output, ExitCode> Run(const TrianglesSplit::Input& iParam
                                                    CutTriangles::Corners::Share, progress.Next());
     if (!cut.IsComplete) return {{}, ExitCode::Error};
     ThrowIfStopped(iParam.ProgressBar);
-    CollapseRepeatedSlivers(mesh, tolerance);
+    while (CollapseRepeatedSlivers(mesh, tolerance)) ThrowIfStopped(iParam.ProgressBar);
     if (cut.HasChanged) mesh.DeleteTriangleExtraData(GetHealingTypeId());
     TidyUp(mesh, iParam.ProgressBar);
     ThrowIfStopped(iParam.ProgressBar);

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/algo/meshhealing/CutTriangles_internal.h"
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/SelfIntersection.h"
 #include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
@@ -170,13 +171,14 @@ TEST(TrianglesSplit, LosesNothingWhereCutsPassACornerByAFewTolerances) {
 }
 
 TEST(TrianglesSplit, CutsWhereAVertexNearACornerHasTwoPlaces) {
-    const Mesh mesh = FromArrays(
+    Mesh mesh = FromArrays(
         {{8, 3, 0}, {20, 3, 0}, {0, 6, 0}, {31, 7, 0}, {7, 4, 0}, {21, 3, 0}, {18, 7, 0}, {26, 2, 0}, {29, 4, 0}},
         {{0, 1, 2}, {3, 4, 5}, {6, 7, 8}});
     const auto found = ComputeSelfIntersections::Compute({.Mesh = &mesh, .Tolerance = 1.6}).Output;
-    const auto [split, code] = TrianglesSplit::Compute({&mesh, &found.Intersections, 1.6, true});
-    EXPECT_EQ(code, TrianglesSplit::ExitCode::Success);
-    EXPECT_GT(split.Mesh.GetTriangleCount(), mesh.GetTriangleCount());
+    const CutTriangles cut =
+        CutTriangles::Compute(mesh.Convert(), found.Intersections, 1.6, CutTriangles::Corners::Share, nullptr);
+    EXPECT_TRUE(cut.IsComplete);
+    EXPECT_FALSE(cut.FurtherPieces.empty());
 }
 
 // A sliver that lies on two others would else be cut into the same pieces as they.
