@@ -242,6 +242,19 @@ TEST(MeshBoolean, SolidsThatTouchInAFace) {
     EXPECT_EQ(MeshIntersect::Compute({base, onTop}).ExitCode, ExitCode::BooleanFailed);
 }
 
+// The other solid's edges meet the foot of the wall at all angles.
+TEST(MeshBoolean, ASlantingWallKeepsItsFootOnACommonPlane) {
+    const Mesh disc = AsRead(Shapes::Moved(Shapes::Cylinder(1.5, 0.05, 24, 1), {1.3, 0.6, 0.0}));
+    for (const double slope : {0.1, 0.05, 0.03}) {
+        SCOPED_TRACE(slope);
+        const Mesh block = AsRead(Shapes::Mapped(Shapes::Box({1.0, 1.0, 0.1}), [&](const GPointDouble& p) {
+            return GPointDouble(p.x * (1.0 + p.z / slope), p.y, p.z);
+        }));
+        EXPECT_NEAR(VolumeOf<MeshUnion>(block, disc) + VolumeOf<MeshIntersect>(block, disc),
+                    block.ComputeVolume() + disc.ComputeVolume(), 1e-7);
+    }
+}
+
 // On a part of the wall, from its edge on.
 TEST(MeshBoolean, SolidsThatTouchInAWallOfASharpWedge) {
     const Mesh block(Shapes::Cube(1.0, {0, -1, 0}));

@@ -141,7 +141,7 @@ bool ClosedSurface::FacesInwards() const {
 }
 
 GVector3 ClosedSurface::NormalOf(std::uint32_t triangle) const {
-    const auto corner = [&](std::uint32_t k) { return m_Originals[CornerOf(triangle, k)]; };
+    const auto corner = [&](std::uint32_t k) { return UnswollenPlace(CornerOf(triangle, k)); };
     return GVector3(corner(0), corner(1), corner(2), true);
 }
 

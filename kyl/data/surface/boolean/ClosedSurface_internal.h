@@ -43,6 +43,7 @@ struct ClosedSurface {
     const GPointDouble& UnswollenPlace(std::uint32_t v) const {
         return m_Originals.empty() ? Places[v] : m_Originals[v];
     }
+    GVector3 NormalOf(std::uint32_t triangle) const;  // unswollen
     // In the mesh. For the vertices that cut a tip off, it is that of the saddle.
     const GPointDouble& FinalPlace(std::uint32_t v) const;
     const Triangle* OriginOf(std::uint32_t triangle) const;  // what it is in the mesh, or was cut off from
@@ -51,7 +52,6 @@ struct ClosedSurface {
 
 private:
     std::uint32_t SaddleOf(std::uint32_t v) const { return m_Saddles[v - m_OwnCount]; }
-    GVector3 NormalOf(std::uint32_t triangle) const;
     void CutTipsOff(std::uint32_t saddle, const std::vector<std::uint32_t>& spokes, double distance);
 
     const MeshCore& m_Mesh;

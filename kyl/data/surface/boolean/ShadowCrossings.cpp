@@ -345,11 +345,6 @@ private:
         AskEdges<false>(ofB, ofA, planeOfA, found.ByB, found.DoTouch);
     }
 
-    static bool AreParallel(const GVector3& a, const GVector3& b) {
-        constexpr double MostTilt = 1e-2;  // radians
-        return Cross(a, b).SquareLength() <= MostTilt * MostTilt * a.SquareLength() * b.SquareLength();
-    }
-
     // Whether an edge of the first triangle parts it from the second one, in its plane.
     bool IsBeside(const ClosedSurface& own, std::uint32_t first, const GVector3& normal, const ClosedSurface& other,
                   std::uint32_t second) const {
@@ -507,6 +502,11 @@ private:
 };
 
 }  // namespace
+
+bool AreParallel(const GVector3& a, const GVector3& b) {
+    constexpr double MostTilt = 1e-2;  // radians
+    return Cross(a, b).SquareLength() <= MostTilt * MostTilt * a.SquareLength() * b.SquareLength();
+}
 
 ShadowCrossings FindShadowCrossings(const ClosedSurface& a, const ClosedSurface& b, double mostNoise,
                                     Thermometer* progress) {

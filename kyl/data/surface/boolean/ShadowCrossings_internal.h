@@ -28,6 +28,9 @@ struct ShadowCrossings {
     bool AreNear = false;  // else the surfaces are clearly apart
 };
 
+// Whether faces with these normals are parallel, as far as noise lets anyone tell.
+bool AreParallel(const GVector3& a, const GVector3& b);
+
 // Where places are equal, those of A count as a trace further along the axes. Faces that are parallel lie on each other
 // when they part by no more than the noise allowed; 0: they don't count. With any noise allowed, nothing but DoTouch,
 // Noise and AreNear is told of surfaces that touch: parted by more than that noise, they will pierce each other

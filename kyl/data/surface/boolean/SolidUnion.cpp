@@ -168,22 +168,24 @@ private:
         return std::uint32_t(m_Places.size() - 1);
     }
 
-    // Where the edge would pierce the triangle if no surface was swollen; if that is about the same place.
+    // Where the edge would pierce the triangle if no surface was swollen. Where it runs along the plane, or a face
+    // beside it does, that could be anywhere, and the point stays.
     static GPointDouble Unswollen(const Piercing& piercing, const ClosedSurface& own, const ClosedSurface& other) {
         const auto& [start, end, twin] = own.Edges[piercing.Edge];
-        const GPointDouble &from = own.UnswollenPlace(start), &to = own.UnswollenPlace(end);
-        const auto corner = [&](std::uint32_t k) { return other.UnswollenPlace(other.CornerOf(piercing.Triangle, k)); };
+        const GPointDouble &from = own.UnswollenPlace(start), &to = own.UnswollenPlace(end),
+                           &corner = other.UnswollenPlace(other.CornerOf(piercing.Triangle, 0));
         const double moved = (from - own.Places[start]).SquareLength() + (to - own.Places[end]).SquareLength() +
-                             (corner(0) - other.PlaceOf(piercing.Triangle, 0)).SquareLength();
+                             (corner - other.PlaceOf(piercing.Triangle, 0)).SquareLength();
         if (moved == 0.0) return piercing.Place;
-        const GVector3 normal(corner(0), corner(1), corner(2), true), along = to - from;
+        const GVector3 normal = other.NormalOf(piercing.Triangle), along = to - from;
         if (along.SquareLength() == 0.0) return from;  // both ends have been cut off the same tip
-        const auto placeAt = [&](double share) { return from + std::clamp(share, 0.0, 1.0) * along; };
-        const GPointDouble place = placeAt(Dot(corner(0) - from, normal) / Dot(along, normal));
-        constexpr double MostMoved = 10.0;  // times as far as the surfaces
-        return (place - piercing.Place).SquareLength() < MostMoved * MostMoved * moved
-                   ? place
-                   : placeAt(Dot(piercing.Place - from, along) / along.SquareLength());
+        const double atStart = Dot(corner - from, normal), atEnd = Dot(corner - to, normal);
+        const bool isAlong = std::max(atStart * atStart, atEnd * atEnd) <= moved * normal.SquareLength() ||
+                             AreParallel(own.NormalOf(piercing.Edge / 3), normal) ||
+                             AreParallel(own.NormalOf(twin / 3), normal);
+        const double share =
+            isAlong ? Dot(piercing.Place - from, along) / along.SquareLength() : atStart / (atStart - atEnd);
+        return from + std::clamp(share, 0.0, 1.0) * along;
     }
 
     // In the meshes. What is about to be joined to a corner goes there, so that it may stay when the corner doesn't.
