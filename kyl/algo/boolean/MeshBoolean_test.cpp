@@ -255,6 +255,32 @@ TEST(MeshBoolean, ASlantingWallKeepsItsFootOnACommonPlane) {
     }
 }
 
+// It is wider than the noise of floats, and its walls bend.
+TEST(MeshBoolean, ANotchThatIsHardlyOpenKeepsItsShape) {
+    const std::pair<double, double> outline[] = {
+        {0, 0},          {1, 0}, {1, 1}, {0.5 + 3e-6, 1}, {0.5 + 2.4e-6, 0.7}, {0.5, 0.4}, {0.5 - 2.1e-6, 0.7},
+        {0.5 - 3e-6, 1}, {0, 1}};
+    const Shapes::Corners floor[] = {{0, 5, 1}, {1, 5, 4}, {1, 4, 2}, {2, 4, 3}, {0, 6, 5}, {0, 8, 6}, {6, 8, 7}};
+    constexpr unsigned Count = std::size(outline);
+    std::vector<GPointDouble> points;
+    for (const double z : {0.0, 0.5, 1.0})
+        for (const auto& [x, y] : outline) points.push_back({x, y, z});
+    std::vector<Shapes::Corners> triangles;
+    for (const auto& [a, b, c] : floor) {
+        triangles.push_back({a, b, c});
+        triangles.push_back({2 * Count + a, 2 * Count + c, 2 * Count + b});
+    }
+    for (unsigned i = 0; i < 2 * Count; ++i) {
+        const unsigned next = i % Count == Count - 1 ? i + 1 - Count : i + 1;
+        triangles.push_back({i, next, next + Count});
+        triangles.push_back({i, next + Count, i + Count});
+    }
+    const Mesh notched = AsRead(Shapes::FromArrays(points, triangles)),
+               box = AsRead(Shapes::Box({0.6, 0.6, 0.5}, 1, {0.2, 0.5, 0.0}));
+    EXPECT_NEAR(VolumeOf<MeshUnion>(notched, box) + VolumeOf<MeshIntersect>(notched, box),
+                notched.ComputeVolume() + box.ComputeVolume(), 2e-7);
+}
+
 // On a part of the wall, from its edge on.
 TEST(MeshBoolean, SolidsThatTouchInAWallOfASharpWedge) {
     const Mesh block(Shapes::Cube(1.0, {0, -1, 0}));

@@ -463,7 +463,7 @@ std::unique_ptr<GPolyhedron> MakeMesh(const LinkedTriangles& surface, bool carri
 
 // What cutting adds without need: short edges, flat triangles and points that nothing else meets.
 void TidyUp(LinkedTriangles& surface, double thinnest) {
-    surface.RemoveTraces(thinnest);
+    surface.RemoveTraces(thinnest, thinnest);
     surface.PartDoubledEdges();
     surface.RemoveIdlePoints(0.0, 0.25 * thinnest);
     surface.PartDoubledEdges();

@@ -23,9 +23,10 @@ constexpr int MostFlips = 8;  // they may undo each other
 
 class Cleaner {
 public:
-    Cleaner(LinkedTriangles& surface, double tolerance)
+    Cleaner(LinkedTriangles& surface, double tolerance, double leastHeight)
         : S(surface),
           m_Tolerance(tolerance),
+          m_LeastHeight(leastHeight),
           m_SquareTolerance(tolerance * tolerance),
           m_IsWaiting(surface.Corners.size() / 3),
           m_Flips(surface.Corners.size() / 3) {
@@ -120,8 +121,12 @@ private:
                                 Afterwards::CleanUp);
         }
         const GVector3 base = Along(longest);
-        const GVector3 across = Cross(base, S.Places[S.Corners[S.Previous(longest)]] - S.Places[S.Corners[longest]]);
-        if (across.SquareLength() < m_SquareTolerance * base.SquareLength() && m_Flips[t] < MostFlips) {
+        const auto across = [&](std::uint32_t h) {
+            return Cross(base, S.Places[S.Corners[S.Previous(h)]] - S.Places[S.Corners[longest]]);
+        };
+        const GVector3 own = across(longest), beyond = across(S.Twins[longest]);
+        const bool isFolded = 2.0 * Dot(own, beyond) > own.Length() * beyond.Length();  // less than 60 degrees apart
+        if (own.Length() < (isFolded ? m_Tolerance : m_LeastHeight) * base.Length() && m_Flips[t] < MostFlips) {
             ++m_Flips[t];
             Flip(longest);
         }
@@ -325,7 +330,7 @@ private:
     };
 
     LinkedTriangles& S;
-    const double m_Tolerance, m_SquareTolerance;
+    const double m_Tolerance, m_LeastHeight, m_SquareTolerance;
     std::vector<std::uint32_t> m_Queue;
     std::vector<bool> m_IsWaiting;
     std::vector<std::uint8_t> m_Flips;  // of each triangle
@@ -361,14 +366,16 @@ std::vector<bool> LinkedTriangles::FindShifted(double distance) const {
     return isShifted;
 }
 
-void LinkedTriangles::RemoveTraces(double tolerance) { Cleaner(*this, tolerance).RemoveTraces(); }
+void LinkedTriangles::RemoveTraces(double tolerance, double leastHeight) {
+    Cleaner(*this, tolerance, leastHeight).RemoveTraces();
+}
 
 void LinkedTriangles::RemoveIdlePoints(double accuracy, double flatness) {
-    Cleaner(*this, 0.0).RemoveIdlePoints(accuracy, flatness);
+    Cleaner(*this, 0.0, 0.0).RemoveIdlePoints(accuracy, flatness);
 }
 
 void LinkedTriangles::PartDoubledEdges() {
-    Cleaner cleaner(*this, 0.0);
+    Cleaner cleaner(*this, 0.0, 0.0);
     std::vector<bool> isDone(Corners.size());
     for (std::uint32_t h = 3 * FirstCut; h < Corners.size(); ++h) {
         if (Corners[h] == Nowhere || isDone[h]) continue;

@@ -33,9 +33,10 @@ struct LinkedTriangles {
     // Whether each edge has two triangles, which run along it in opposite directions. For assertions.
     bool IsClosed() const;
 
-    // Collapses edges shorter than the tolerance, flips away triangles that are less high, and cuts the surface apart
-    // where it hangs together by nothing else. All this, and what follows, only along the cut.
-    void RemoveTraces(double tolerance);
+    // Collapses edges shorter than the tolerance, flips away triangles below the least height, or the tolerance where
+    // they are folded onto a neighbour, and cuts the surface apart where it hangs together by nothing else. All this,
+    // and what follows, only along the cut.
+    void RemoveTraces(double tolerance, double leastHeight);
     // Two vertices share one edge at most; where they had more, the surface comes apart along them.
     void PartDoubledEdges();
     // Joins new places to neighbours where that moves the surface by no more than the flatness, or by the accuracy if

@@ -74,11 +74,13 @@ public:
     // The surfaces are relative to the origin. What is thinner than the tolerance goes, and so may points of the cut
     // that lie on a line within the accuracy.
     Assembly(const ClosedSurface& a, const ClosedSurface& b, const ShadowCrossings& crossings, const GVector3& origin,
-             double tolerance, double accuracy, bool carriesData, bool onlyOfA, Thermometer* progress)
+             double tolerance, double leastHeight, double accuracy, bool carriesData, bool onlyOfA,
+             Thermometer* progress)
         : A(a),
           B(b),
           m_Origin(origin),
           m_Tolerance(tolerance),
+          m_LeastHeight(leastHeight),
           m_Accuracy(accuracy),
           m_CarriesData(carriesData),
           m_OnlyOfA(onlyOfA),
@@ -108,7 +110,7 @@ public:
         m_IsAtCut.resize(m_Result.Places.size());
         for (std::size_t h = 3 * m_Result.FirstCut; h < m_Result.Corners.size(); ++h)
             m_IsAtCut[m_Result.Corners[h]] = true;
-        m_Result.RemoveTraces(m_Tolerance);
+        m_Result.RemoveTraces(m_Tolerance, m_LeastHeight);
         ThrowIfStopped(gauge);
         m_Result.PartDoubledEdges();
         assert(m_Result.IsClosed());
@@ -478,7 +480,7 @@ private:
 
     const ClosedSurface &A, &B;
     const GVector3 m_Origin;
-    const double m_Tolerance, m_Accuracy;
+    const double m_Tolerance, m_LeastHeight, m_Accuracy;
     const bool m_CarriesData, m_OnlyOfA;
     const std::uint32_t m_FacesOfA;
     std::vector<std::uint8_t> m_IsCut;                      // for each face
@@ -546,14 +548,14 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Ther
     const double mostNoise = floatNoise <= MostNoise * size ? std::max(floatNoise, usualNoise) : usualNoise;
     const double margin = LeastTrace * size + LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
     const double leastTrace = std::max(margin, std::min(floatNoise, mostNoise));
-    double tolerance = leastTrace, longestStretch = accuracy;
+    double trace = leastTrace, tolerance = leastTrace, longestStretch = accuracy;
     ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, mostNoise, stages.Next());
     Thermometer* const again = stages.Next();
     Attempt result;
     result.DoMeet = crossings.DoTouch;
     result.IsSwollen = crossings.DoTouch || (crossings.AreNear && crossings.ByA.empty() && crossings.ByB.empty());
     if (result.IsSwollen) {
-        const double trace = std::max(2.0 * crossings.Noise, leastTrace);
+        trace = std::max(2.0 * crossings.Noise, leastTrace);
         const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, mostNoise));
         tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * trace;
         constexpr double UsualStretch = 10.0;  // traces, where an edge runs through an overlap at a small angle
@@ -568,9 +570,11 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Ther
     const double doubt = std::max(LongestDoubt(surfaceOfA, crossings.AroundA, crossings.ByA, longestStretch),
                                   LongestDoubt(surfaceOfB, crossings.AroundB, crossings.ByB, longestStretch));
     tolerance = std::max(tolerance, 2.0 * doubt);  // it may be wider between the edges
+    // Only the tips are longer than the traces are wide.
+    const double leastHeight = surfaceOfA.HasTips() ? 4.0 * trace : tolerance;
     ThrowIfStopped(progress);
     StopGauge onlyForStop(progress);
-    Assembly assembly(surfaceOfA, surfaceOfB, crossings, origin, tolerance, accuracy,
+    Assembly assembly(surfaceOfA, surfaceOfB, crossings, origin, tolerance, leastHeight, accuracy,
                       HasCarriedData(a) || HasCarriedData(b), wish.OnlyOfA, &onlyForStop);
     Thermometer* const tidying = stages.Next();
     ThrowIfStopped(tidying);
