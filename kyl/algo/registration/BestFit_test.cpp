@@ -391,6 +391,30 @@ TEST(BestFit, NoiseMovesNothingAlongPlanesTubesAndBalls) {
     }
 }
 
+// Each shows two more faces, and the rounded surface around its edges would hold the common one.
+TEST(BestFit, ScansThatShareOneFaceStayInPlace) {
+    constexpr double noise = 0.005;
+    const GPointDouble size(10, 8, 3);
+    for (const unsigned seed : {1u, 2u, 3u}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Components scans;
+        for (const GPointDouble& corner : {GPointDouble(), size}) {
+            PointCloud scan;
+            for (int i = 0; i < 10'000; ++i) {
+                GPointDouble p = random.Point({}, size);
+                const double area = random.Number(0, 80 + 30 + 24);
+                (area < 80 ? p.z : area < 110 ? p.y : p.x) = area < 80 ? size.z : area < 110 ? corner.y : corner.x;
+                scan.AddPoint(p + random.Direction() * random.Gaussian(noise));
+            }
+            scans.push_back(scan);
+        }
+        const auto [output, code] = BestFit::Compute({.Components = scans, .MaxDistance = 0.5});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_LT(LargestMove(output.Matrices[1], {}, size), 2.0 * noise);
+    }
+}
+
 TEST(BestFit, FindsAScale) {
     Matrix3x4 shrink;
     shrink.InitScale({5, 5, 0}, 1.0 / 1.02);
