@@ -5,10 +5,11 @@
 //     RemeshWithCloudInterpolated::Compute({.Cloud = scan, .DeviationError = 0.05, .DistanceWrongPoint = 2.0}, inOut);
 //
 // There are up to eight rounds, each of which may halve an edge. The deviation tells where to refine, and is no bound
-// on the distance of the points: detail that is much smaller than a triangle and leaves its corners unmoved stays
-// unseen. Triangles that are turned against their neighbours are turned over. Vertices that no triangle uses are
-// deleted. Colours and textures follow. Afterwards all vertices are selected, and the mesh has a search octree if it
-// had one. The result doesn't depend on the number of threads.
+// on the distance of the points: detail that leaves the corners of the triangles unmoved stays unseen, and a bump less
+// than two edges wide keeps only a part of its height, so take a mesh with shorter edges there. Triangles that are
+// turned against their neighbours are turned over. Vertices that no triangle uses are deleted. Colours and textures
+// follow. Afterwards all vertices are selected, and the mesh has a search octree if it had one. The result doesn't
+// depend on the number of threads.
 //
 // It is for meshes that are still rough, and leaves the rest as it is: a vertex stays where the mesh around it runs
 // through the middle of the points, and nearly all of these lie within the deviation. So a model keeps its sharp edges
