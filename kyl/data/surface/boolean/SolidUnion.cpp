@@ -124,12 +124,10 @@ public:
                        judged == Judged::WhereItMoves ? m_Result.FindShifted(leastShift) : m_IsAtCut, margin,
                        /*most=*/1, &onlyForStop) == 0;
         };
-        for (const double accuracy : {m_Accuracy, 0.0}) {
-            m_Result.RemoveIdlePoints(accuracy, flatness);
-            assert(m_Result.IsClosed());
-            if (isClear()) return true;
-            m_Result = withIdlePoints;
-        }
+        m_Result.RemoveIdlePoints(m_Accuracy, flatness);
+        assert(m_Result.IsClosed());
+        if (isClear()) return true;
+        m_Result = withIdlePoints;
         return isClear();
     }
 
