@@ -966,6 +966,22 @@ TEST(Mesh3D, SurfacesGoOnBehindTheirHorizon) {
     }
 }
 
+// From above, its rim is a second layer that faces away, and rightly so.
+TEST(Mesh3D, APanelWithAFoldedRimStaysWhole) {
+    Random random(1);
+    Points points;
+    const auto add = [&](double x, double y, double z) { points.push_back(GPointDouble(x, y, z)); };
+    for (const GPointDouble& p : Grid(51, 51)) {
+        const double x = p.x + random.Number(-0.3, 0.3), y = p.y + random.Number(-0.3, 0.3);
+        add(x, y, 0);
+        if (p.x > 0 && p.x < 8) add(50, y, -x);
+        if (p.x > 43) add(x, y, -8);
+    }
+    Mesh mesh = MeshOf(points, 0.0);
+    EXPECT_EQ(mesh.GetVertexCount(), points.size());
+    EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).size(), 1u);  // around the outside
+}
+
 // The shell is a quarter as thick as its points are apart. But noise makes no walls.
 TEST(Mesh3D, ThinShellsAreBent) {
     Points points = SurfacePoints::Sphere(4000);

@@ -376,20 +376,41 @@ std::vector<std::vector<const GContTri*>> FindPieces(const GPolyCont& contour) {
     return pieces;
 }
 
-// The area that the vertices cover, seen from the front. Cells as large as the room of four vertices are hardly empty.
-double CoveredArea(const GPolyVolum& volume, const GVector3& front, double cellArea) {
-    const double side = std::sqrt(cellArea);
-    const GVector3 right = Cross(front, std::abs(front.x) < 0.5 ? GVector3::XDir : GVector3::YDir).Normalized();
-    const GVector3 up = Cross(front, right);
-    std::vector<std::pair<std::int64_t, std::int64_t>> cells;
-    for (const TetraVertex* const v : volume.Vertices) {
-        const GVector3 place(v->Position);
-        if (!v->GetAttribInternal())
-            cells.emplace_back(std::llround(Dot(place, right) / side), std::llround(Dot(place, up) / side));
+// The vertices, seen from the front. Cells as large as the room of four of them are hardly empty.
+class View {
+public:
+    View(const GPolyVolum& volume, const GVector3& front, double cellArea)
+        : m_Front(front),
+          m_Right(Cross(front, std::abs(front.x) < 0.5 ? GVector3::XDir : GVector3::YDir).Normalized()),
+          m_Side(std::sqrt(cellArea)) {
+        for (const TetraVertex* const v : volume.Vertices)
+            if (!v->GetAttribInternal()) m_Seen.push_back(Locate(*v));
+        oneapi::tbb::parallel_sort(m_Seen.begin(), m_Seen.end());
     }
-    std::ranges::sort(cells);
-    return double(std::unique(cells.begin(), cells.end()) - cells.begin()) * cellArea;
-}
+    double GetCoveredArea() const {
+        double count = 0.0;
+        for (std::size_t i = 0; i < m_Seen.size(); ++i) count += i == 0 || CellOf(m_Seen[i]) != CellOf(m_Seen[i - 1]);
+        return count * m_Side * m_Side;
+    }
+    // Whether another layer lies before or behind the vertex, farther than by noise or on a slope.
+    bool IsOneOfTwoLayers(const TetraVertex& v) const {
+        constexpr double least = 2.0;
+        const auto inCell = std::ranges::equal_range(m_Seen, CellOf(Locate(v)), {}, CellOf);
+        return std::get<2>(inCell.back()) - std::get<2>(inCell.front()) > least;
+    }
+
+private:
+    using Place = std::tuple<std::int64_t, std::int64_t, double>;  // the cell and the depth, in sides
+    static std::pair<std::int64_t, std::int64_t> CellOf(const Place& p) { return {std::get<0>(p), std::get<1>(p)}; }
+    Place Locate(const TetraVertex& v) const {
+        const GVector3 p = GVector3(v.Position) / m_Side;
+        return {std::llround(Dot(p, m_Right)), std::llround(Dot(p, Cross(m_Front, m_Right))), Dot(p, m_Front)};
+    }
+
+    GVector3 m_Front, m_Right;
+    double m_Side;
+    std::vector<Place> m_Seen;
+};
 
 // From where the surface is a single layer, if pieces of it face both ways all the same. Else null.
 GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
@@ -415,19 +436,24 @@ GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
     front.Normalize();
 
     double seen = 0.0, turned = 0.0;  // areas, as seen from the front
+    for (const GContTri* const t : contour.Triangles) seen += std::abs(Dot(AreaVectorOf(*t), front));
+    if (!(seen > 0.0)) return {};  // what is closed has no front
+    const View view(volume, front, 4.0 * seen / volume.Vertices.size());
     for (const auto& piece : pieces) {
         double towards = 0.0, away = 0.0;
         for (const GContTri* const t : piece) {
             const GVector3 areaVector = AreaVectorOf(*t);
             const double area = Dot(areaVector, front);
-            seen += std::abs(area);
-            if (std::abs(area) > steepest * areaVector.Length()) (area > 0.0 ? towards : away) += std::abs(area);
+            if (std::abs(area) <= steepest * areaVector.Length()) continue;
+            if (area > 0.0)
+                towards += area;
+            else if (!view.IsOneOfTwoLayers(*t->GetVertex(0)))  // else it is the back of a block, and isn't turned
+                away -= area;
         }
         turned += std::min(towards, away);  // whole pieces are turned later
     }
-    if (!(turned > fewestTurned * seen && turned < mostTurned * seen)) return {};
-    const double cellArea = 4.0 * seen / volume.Vertices.size();
-    return seen < mostLayers * CoveredArea(volume, front, cellArea) ? front : GVector3();
+    const bool isSomeTurned = turned > fewestTurned * seen && turned < mostTurned * seen;
+    return isSomeTurned && seen < mostLayers * view.GetCoveredArea() ? front : GVector3();
 }
 
 void Direct(GPolyVolum& volume, const GVector3& front) {
