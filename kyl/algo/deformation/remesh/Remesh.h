@@ -4,28 +4,21 @@
 //     const auto code = Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 2.0}, inOut);
 //
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
-// Slivers are halved, too, before most of them go: many of them take two or three times as long as even triangles.
-// Without PreserveSharpEdges, these get round: at right angles by about an edge's length, at the corners of thin walls
-// by two or three, and a wedge as thin as a blade gets shorter by up to five. Where a wall is thinner than the edges
-// are long, its sides may come to cross. Vertices are then moved apart at the end. Where triangles would still cross or
-// lie on each other, and didn't before, or a closed piece would lose a third of its volume, gain half of it or turn
-// inside out, all is done again, and the surface there keeps its shape: bends lose vertices only where they are
-// straight or gently round, and flat faces get new triangles in them, as do round ones of needles. So it does when
-// adaptive, where the surface would move by more than twice the tolerance and 0.6 of the minimum length; but beside
-// such places, up to a fiftieth of a machined part still moves by mostly two to four times as much, and a few corners
-// by seven. The last places where all that doesn't help get their triangles back, as far as the next edges that stayed;
-// if these are most of the mesh, the code tells. Triangles that crossed or lay on each other before may still do so, in
-// the same places: once they are split, these are more pairs of smaller ones.
+//
+// Without PreserveSharpEdges, these get round, by about the length of an edge; thin walls and blades also lose a few
+// such lengths of their rims. Where the new triangles would come to cross or to lie on each other, a closed piece would
+// lose its shape, or an adaptive mesh would move by clearly more than the tolerance, the surface there keeps its shape:
+// its bends lose vertices only where they are straight or gently round. A few corners may still move by some
+// tolerances. If most of the mesh would have to stay as it was, the code tells. Triangles that crossed before may still
+// do so, in the same places.
 //
 // Triangles that are turned against their neighbours, as in some files, are turned back; after a failure, such a mesh
 // is as it was. Where they can't all agree, as on a Moebius strip, the surface gets a border across it: both its sides
 // stay together unless free edges are remeshed, too.
 //
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, so where most edges are
-// seams, the mesh gets hardly coarser. Where the surface keeps its shape, so does a texture that bends in a flat face.
-// Colours and values lie on the vertices, and blur where they change from one to the next: new edges half as long as
-// the old ones show most of such patterns, and edges a third as long nearly all. A search octree is made anew at the
-// end.
+// seams, the mesh gets hardly coarser. Colours and values lie on the vertices, and blur where triangles grow; edges a
+// third as long as the old ones keep nearly all patterns. A search octree is made anew at the end.
 #pragma once
 
 #include <cstdint>
