@@ -249,31 +249,19 @@ TEST(ReadExplodedPoly, SolidsWallToWallWithBacksStayClosed) {
     }
 }
 
-// Four facets meet at each edge of the hole, and where that is filled, four solids.
+// Four facets meet at each edge of the hole.
 TEST(ReadExplodedPoly, SolidsWithBacksRoundAHoleStayApart) {
-    const std::pair<const char*, bool (*)(int solid, unsigned facet)> cases[] = {
-        {"all", [](int, unsigned) { return true; }},
-        {"some", [](int solid, unsigned facet) { return (unsigned(solid) + facet) % 5 == 0; }},
-        {"those of one solid", [](int solid, unsigned) { return solid == 0; }}};
-    for (const auto& [which, hasBack] : cases) {
-        for (const std::size_t count : {8u, 9u}) {
-            SCOPED_TRACE(which + std::to_string(count));
-            Points soup;
-            for (int i = 0; i < 9; ++i) {
-                if (i == 4 && count == 8) continue;
-                const GPolyhedron cube = Shapes::Cube(1.0, {double(i % 3), double(i / 3), 0});
-                for (const Triangle* const t : cube.Triangles) {
-                    for (const int k : {0, 1, 2}) soup.New(t->Corner(k));
-                    if (!hasBack(i, t->TableIndex)) continue;
-                    for (const int k : {0, 2, 1}) soup.New(t->Corner(k));
-                }
-            }
-            int err = -1;
-            const auto pieces = Read(soup, 0.0, err);
-            EXPECT_EQ(pieces->size(), count);
-            for (const GPolyhedron* const piece : *pieces) EXPECT_TRUE(piece->IsClosed());
-        }
+    Points soup;
+    for (int i = 0; i < 9; ++i) {
+        if (i == 4) continue;
+        const GPolyhedron cube = Shapes::Cube(1.0, {double(i % 3), double(i / 3), 0});
+        for (const Triangle* const t : cube.Triangles)
+            for (const int k : {0, 1, 2, 0, 2, 1}) soup.New(t->Corner(k));
     }
+    int err = -1;
+    const auto pieces = Read(soup, 0.0, err);
+    ASSERT_EQ(pieces->size(), 8u);
+    for (const GPolyhedron* const piece : *pieces) EXPECT_TRUE(piece->IsClosed());
 }
 
 // As pipes do under a terrain.

@@ -1,9 +1,8 @@
 // Whether a back is needed shows at the edges. Without the backs, a closed surface has an even number of triangles at
 // each edge. A sheet has one at its border, and solids with a common face have three around that. So fronts that hang
 // together by edges either all lose their backs, or all keep them. But if the solids have backs, too, their common face
-// is there four times, and it alone keeps one. If only some have backs, the edges tell one after the other: where all
-// backs but one are settled, so is that. A closed surface with a back may also be the wall of a cavity and the core
-// that fills it: these lie within a solid.
+// is there four times, and it alone keeps one. A closed surface with a back may also be the wall of a cavity and the
+// core that fills it: these lie within a solid.
 #include "kyl/io/surface/import/RepeatedTriangles_internal.h"
 
 #include <oneapi/tbb/parallel_sort.h>
@@ -43,21 +42,10 @@ struct Pair {
     std::uint32_t Other = Back;  // the next one that faces as the back does: of a common face, that of the other solid
 };
 
-struct Side {
-    Edge Of;
-    std::uint32_t Pair;
-    auto operator<=>(const Side&) const = default;
-};
-
-struct Ring {                         // of the triangles around an edge
-    std::uint32_t Open = 0, Sum = 0;  // the pairs that aren't settled: how many, and the exclusive or of their numbers
-    bool IsOdd = false;
-};
-
-struct Patch {                                  // pairs that hang together by edges
-    bool IsOdd = false, IsOddInTheEnd = false;  // some edge, by the fronts alone; with the backs of walls
-    bool IsNeeded = false, HasBorder = false;   // where other triangles go on
-    double Volume = 0.0;                        // of the fronts
+struct Patch {                                   // pairs that hang together by edges
+    bool IsOdd = false, IsOddWithWalls = false;  // some edge, by the fronts alone; with the backs of repeated pairs
+    bool IsNeeded = false, HasBorder = false;    // where other triangles go on
+    double Volume = 0.0;                         // of the fronts
     GBBox Box;
 };
 
@@ -78,31 +66,6 @@ std::vector<bool> FindReversed(const std::vector<Patch>& patches, const std::vec
     return isReversed;
 }
 
-// Which pairs need their backs: those that are repeated, unless an edge tells otherwise where all others are settled.
-// The ring of an edge stands where its sides begin.
-std::vector<bool> FindWalls(const LargeArray<Places>& places, const std::vector<Pair>& pairs,
-                            const std::vector<Side>& sides, std::vector<Ring>& rings) {
-    const auto ringOf = [&](Edge edge) -> Ring& {
-        return rings[std::size_t(std::ranges::lower_bound(sides, edge, {}, &Side::Of) - sides.begin())];
-    };
-    std::vector<bool> isWall;
-    for (const Pair& pair : pairs) isWall.push_back(pair.IsRepeated);
-    std::vector<Edge> next;
-    for (const Side& side : sides) next.push_back(side.Of);
-    while (!next.empty()) {
-        const Ring ring = ringOf(next.back());
-        next.pop_back();
-        if (ring.Open != 1) continue;
-        if (ring.IsOdd) isWall[ring.Sum].flip();
-        for (const Edge edge : EdgesOf(places[pairs[ring.Sum].Front])) {
-            Ring& other = ringOf(edge);
-            other = {other.Open - 1, other.Sum ^ ring.Sum, other.IsOdd != ring.IsOdd};
-            next.push_back(edge);
-        }
-    }
-    return isWall;
-}
-
 // Of closed surfaces that have backs, one side.
 void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const std::vector<Pair>& pairs,
               std::vector<std::size_t>& needless, const Thermometer* onlyForStop) {
@@ -116,6 +79,11 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     tbb::parallel_sort(edges.begin(), edges.end());
     ThrowIfStopped(onlyForStop);
 
+    struct Side {
+        Edge Of;
+        std::uint32_t Pair;
+        auto operator<=>(const Side&) const = default;
+    };
     std::vector<Side> sides;
     for (std::uint32_t i = 0; i < pairs.size(); ++i)
         for (const Edge edge : EdgesOf(places[pairs[i].Front])) sides.push_back({edge, i});
@@ -125,24 +93,21 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
         if (sides[i].Of == sides[i - 1].Of) patches.unite_lock_free(sides[i].Pair, sides[i - 1].Pair);
 
     std::vector<Patch> found(pairs.size());  // by root
-    std::vector<Ring> rings(sides.size());
     for (auto first = sides.begin(); first != sides.end();) {
         const auto end = std::find_if(first, sides.end(), [&](const Side& side) { return side.Of != first->Of; });
         const auto all = std::ranges::equal_range(edges, first->Of);
         Patch& patch = found[patches.find(first->Pair)];
         const auto repeated = std::count_if(first, end, [&](const Side& s) { return pairs[s.Pair].IsRepeated; });
         patch.IsOdd |= all.size() % 2 != 0;
+        patch.IsOddWithWalls |= (all.size() + std::size_t(repeated)) % 2 != 0;
         patch.HasBorder |= std::ptrdiff_t(all.size()) != end - first;
-        Ring& ring = rings[std::size_t(first - sides.begin())];
-        ring.IsOdd = (all.size() + std::size_t(repeated)) % 2 != 0;
-        for (; first != end; ++first) ++ring.Open, ring.Sum ^= first->Pair;
+        first = end;
     }
-    std::vector<bool> isWall = FindWalls(places, pairs, sides, rings);
-    for (std::size_t i = 0; i < sides.size(); ++i) found[patches.find(sides[i].Pair)].IsOddInTheEnd |= rings[i].IsOdd;
-    for (std::uint32_t i = 0; i < pairs.size(); ++i) {
+    for (Patch& patch : found) patch.IsNeeded = patch.IsOdd && patch.IsOddWithWalls;
+    const auto isWall = [&](std::uint32_t i) {  // a common face
         const Patch& patch = found[patches.find(i)];
-        isWall[i] = patch.IsOdd && (isWall[i] || patch.IsOddInTheEnd);
-    }
+        return pairs[i].IsRepeated && patch.IsOdd && !patch.IsOddWithWalls;
+    };
 
     const auto cornersOf = [&](std::uint32_t t) {
         const auto [a, b, c] = places[t];
@@ -157,8 +122,9 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     for (std::uint32_t i = 0; i < pairs.size(); ++i) {
         const std::uint32_t root = patches.find(i);
         Patch& patch = found[root];
-        if (patch.HasBorder || isWall[i]) continue;
-        if (!patch.Box.IsValid()) closed.push_back(root);
+        if (patch.IsNeeded || patch.HasBorder) continue;
+        if (i == root) closed.push_back(i);
+        if (isWall(i)) continue;
         const GPointDouble origin = soup.GetPlace(places[pairs[root].Front][0]);
         const auto [a, b, c] = cornersOf(pairs[i].Front);
         patch.Volume += Dot(a - origin, Cross(b - origin, c - origin));
@@ -188,8 +154,8 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     const std::vector<bool> isReversed = FindReversed(found, closed);
     for (std::uint32_t i = 0; i < pairs.size(); ++i) {
         const std::uint32_t root = patches.find(i);
-        if (pairs[i].Other != pairs[i].Back) needless.push_back(isWall[i] ? pairs[i].Back : pairs[i].Other);
-        if (!found[root].IsNeeded && !isWall[i]) needless.push_back(isReversed[root] ? pairs[i].Front : pairs[i].Back);
+        if (pairs[i].Other != pairs[i].Back) needless.push_back(isWall(i) ? pairs[i].Back : pairs[i].Other);
+        if (!found[root].IsNeeded && !isWall(i)) needless.push_back(isReversed[root] ? pairs[i].Front : pairs[i].Back);
     }
 }
 
