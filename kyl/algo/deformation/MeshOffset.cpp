@@ -202,7 +202,7 @@ bool IsTangled(const Mesh& offset, const Mesh& source, Thermometer* progress) {
     StopGauge onlyForStop(progress);
     const bool isTangled = offset.ComputeVolume() * source.ComputeVolume() < 0.0 ||
                            (offset.Convert().HasSelfIntersection(nullptr, &onlyForStop) &&
-                            !source.Convert().HasSelfIntersection(nullptr, &onlyForStop));
+                            !source.Clone().Convert().HasSelfIntersection(nullptr, &onlyForStop));
     ThrowIfStopped(progress);
     return isTangled;
 }

@@ -111,6 +111,7 @@ TEST(MeshOffset, RefusesBodiesThinnerThanTwiceTheOffset) {
                 {.MeshToBeOffset = c.mesh, .Offset = offset, .AlongNormals = false, .WithoutAutoIntersection = true});
         };
         EXPECT_EQ(shrink(c.offset).ExitCode, Failure);
+        EXPECT_FALSE(c.mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait));  // it stays as it was
         EXPECT_EQ(shrink(c.offset / 8).ExitCode, Success);
     }
 }

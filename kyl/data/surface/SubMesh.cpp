@@ -30,22 +30,17 @@ bool IsAtCorner(const GPointDouble& p, const Triangle& t, double accuracy) {
 // Whether two sheets run through each other in an edge of both: what is beside each triangle there tells.
 bool PassInEdge(const Triangle& a, const Triangle& b, const GPointDouble (&ends)[2]) {
     constexpr double Touching = 1e-3;  // in radians, as for folds
+    const GVector3 along = (ends[1] - ends[0]).Normalized();
+    const auto wayTo = [&](const GPointDouble& p) { return Cross(along, p - ends[0]); };  // turned by a right angle
     const auto apexOf = [&](const Triangle& t) {
-        return std::ranges::max({0, 1, 2}, {}, [&](int k) {
-            return std::min((t.Corner(k) - ends[0]).SquareLength(), (t.Corner(k) - ends[1]).SquareLength());
-        });
+        return std::ranges::max({0, 1, 2}, {}, [&](int k) { return wayTo(t.Corner(k)).SquareLength(); });
     };
     const auto besideOf = [&](const Triangle& t) { return t.Neighbor[Primitive::NextCorner(apexOf(t))]; };
     const Triangle *const besideA = besideOf(a), *const besideB = besideOf(b);
     if (!besideA || !besideB) return false;
-    const GVector3 along = (ends[1] - ends[0]).Normalized();
-    const auto across = [&](const Triangle& t) {
-        const GVector3 way = t.Corner(apexOf(t)) - ends[0];
-        return (way - Dot(way, along) * along).Normalized();
-    };
-    const auto side = [&](const Triangle& t) {
-        return Dot(along, Cross(across(*besideB) - across(b), across(t) - across(b)));
-    };
+    const auto across = [&](const Triangle& t) { return wayTo(t.Corner(apexOf(t))).Normalized(); };
+    const GVector3 start = across(b), chord = across(*besideB) - start;
+    const auto side = [&](const Triangle& t) { return Dot(along, Cross(chord, across(t) - start)); };
     const auto [low, high] = std::minmax({side(a), side(*besideA)});
     return low < -Touching && high > Touching;
 }

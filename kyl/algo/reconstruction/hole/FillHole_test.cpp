@@ -491,6 +491,17 @@ TEST(FillHole, AWallThatStandsOutKeepsAVaseOpen) {
         }
 }
 
+// Two walls were cut where they pass through each other, and a window in one of them ends there.
+TEST(FillHole, AHoleMayEndAtAWall) {
+    const GPolyhedron wall = Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(4 * u, 0, 4 * v); });
+    const auto isInWindow = [](const GPointDouble& p) { return p.x > 2 && p.x < 3 && p.z > 1 && p.z < 3; };
+    Mesh mesh = Shapes::Together(Shapes::Without(wall, isInWindow),
+                                 Shapes::Mapped(wall, [](const auto& p) { return GPointDouble(2, p.x - 2, p.z); }));
+    MeshHole hole = SmallestHole(mesh);
+    EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}), ExitCode::Success);
+    EXPECT_NEAR(mesh.ComputeSurface(), 32.0, 1e-9);
+}
+
 TEST(FillHole, TheOutlineOfASheetStaysOpen) {
     const struct {
         const char* name;

@@ -207,7 +207,11 @@ HolePatch::~HolePatch() {
     if (!m_SimulatedVertices.empty()) m_Border.Delete();
 }
 
-bool HolePatch::IsAdmitted(const Triangle& t) const { return !m_Near || m_Near->Admits(t); }
+bool HolePatch::HasRoomFor(Triangle& t) const {
+    std::ranges::replace_if(
+        t.Neighbor, [&](const Triangle* n) { return !Has(n); }, nullptr);
+    return !m_Near || m_Near->Admits(t);
+}
 
 // As each ear is on the outline of a flat sheet. What else lies in its plane may be covered: where two parts touch,
 // each may have a hole in that place.
@@ -268,8 +272,8 @@ TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
 }
 
 bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
-    const LooseTriangle ear = EarOf(cell);
-    if (IsFoldedOntoBorder(ear) || !IsAdmitted(ear)) return false;
+    LooseTriangle ear = EarOf(cell);
+    if (IsFoldedOntoBorder(ear) || !HasRoomFor(ear)) return false;
     AddUntested(cell, isLast);
     return true;
 }
@@ -301,9 +305,9 @@ bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {
     KylContTriExtCell& corner = *cell.Next;
     if (IsFoldedOntoBorder(EarOf(cell))) return false;
     MeshVertex made(TriangleCreation2D::GetNewCorner(cell, m_Options.IsHoleClockwise));
-    if (!IsAdmitted(LooseTriangle(cell.BorderVertex, corner.BorderVertex, &made, {cell.BorderTriangle})) ||
-        !IsAdmitted(LooseTriangle(corner.BorderVertex, corner.Next->BorderVertex, &made, {corner.BorderTriangle})))
-        return false;
+    LooseTriangle first(cell.BorderVertex, corner.BorderVertex, &made, {cell.BorderTriangle}),
+        second(corner.BorderVertex, corner.Next->BorderVertex, &made, {corner.BorderTriangle});
+    if (!HasRoomFor(first) || !HasRoomFor(second)) return false;
     const MeshVertex* const before = corner.BorderVertex;
     TriangleCreation2D::InOut inOut = At(cell);
     TriangleCreation2D::AddDoubleTriangles(m_Options, inOut);

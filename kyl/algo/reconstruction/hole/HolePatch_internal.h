@@ -89,7 +89,8 @@ public:
     // ---- To take some of it back, with StopIfIntersection
     bool Has(const Triangle* t) const { return t && t->TableIndex >= m_TrianglesBefore; }
     bool AreLinked(const MeshVertex* a, const MeshVertex* b) const;  // on the border at first
-    bool HasRoomFor(const Triangle& t) const { return m_Near->Admits(t); }
+    // A loose triangle forgets its neighbours in the mesh: where the hole ends at a wall, they may lie behind that.
+    bool HasRoomFor(Triangle& t) const;
     bool MayMeet(const Triangle& t, const Triangle* beyond) const;  // across an edge; null: nothing is there
     // Triangles of the patch that are to go are set aside, and others tried in their place.
     void SetAside(const Triangle& t);
@@ -107,7 +108,6 @@ public:
 
 private:
     void Smooth(double share, General::Thermometer* progress);
-    bool IsAdmitted(const Triangle& t) const;
     bool IsFoldedOntoBorder(const Triangle& ear) const;
     Data::Surface::GPolyhedron2::PatchTest MakeCheck();  // for what comes in place of this one
     TriangleCreation2D::InOut At(KylContTriExtCell& cell);

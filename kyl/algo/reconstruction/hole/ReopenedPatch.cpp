@@ -70,7 +70,7 @@ private:
     }
 
     bool Fits(std::size_t a, std::size_t b, std::size_t c) const {
-        const LooseTriangle t(m_Border[a].Start, m_Border[b].Start, m_Border[c].Start);
+        LooseTriangle t(m_Border[a].Start, m_Border[b].Start, m_Border[c].Start);
         const auto mayMeet = [&](std::size_t from, std::size_t to) {
             return (from + 1) % m_Border.size() != to || m_Patch.MayMeet(t, m_Border[from].Beyond);
         };
