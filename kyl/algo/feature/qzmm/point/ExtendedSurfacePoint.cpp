@@ -258,30 +258,21 @@ Probing::Result Probing::ComputeByMethod(const Point& point, const GVector3& low
     }
 }
 
-// A cut point that is about level with the face lies on the very corner, which its normal only grazes.
+// A cut point that is about level with the face lies on the very corner, which its normal only grazes. So the wall is
+// met a little lower.
 Probing::Result Probing::ComputeCutPoint(const Point& point) {
     const FSurfacePoint &nominal = Nominal(point.Type), &face = Nominal(FORM_PT1);
     const double depth = Dot(face.Center - nominal.Center, face.Normal);
     const double leastDepth = Params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__OFFSET_PROBING_POINT);
     if (depth >= leastDepth) return ComputeByMethod(point, {});
-    if (m_Section) {
-        LogStep(Params, "compute the right angle position on section line");
-        return Found(point, FootOnNormal(HighestVertex(m_Section->Line, nominal.Normal), nominal),
-                     "Aligned_" + NameOf(point.Type));
-    }
-    const Multiline edge = Feature.GetInputLineData(LINE_FOR_RIGHT_ANGLE_COMPUTATION);
-    if (!edge.IsEmpty() && !m_IsFlipped) {
-        LogStep(Params, "input points are aligned => compute intersection with right angle additional data");
-        return Found(point, ProjectLineOnSectionPlane(Params, edge, m_Plane, "IntersectionPoint") + m_Shift,
-                     "ProjectedPoint_" + NameOf(point.Type));
-    }
-    if (!edge.IsEmpty()) {
+    if (m_IsFlipped && !Feature.GetInputLineData(LINE_FOR_RIGHT_ANGLE_COMPUTATION).IsEmpty()) {
         LogWarning(Params,
                    "input points are aligned => impossible to compute intersection with right angle additional data "
                    "without a section plane");
     }
     LogStep(Params, "input points are aligned => move down current point and compute as if they were not aligned");
-    return ComputeByMethod(point, face.Normal * (leastDepth - depth));
+    const GVector3 alongWall = face.Normal - nominal.Normal * Dot(face.Normal, nominal.Normal);
+    return ComputeByMethod(point, alongWall * (leastDepth - std::max(depth, 0.0)));
 }
 
 Probing::Result Probing::ComputeHighestPoint(const Point& point) {
