@@ -1,5 +1,6 @@
 // A measured cylinder. The fit starts from the nominal one, whose axis should point the right way within some 15
-// degrees: else it may end at another cylinder. The actual one reaches as far as the points.
+// degrees, or 5 where a zone picks the points: else it may end at another cylinder. The actual one reaches as far as
+// the points.
 //
 // Its zone is a tube: within a ZoneMargin above 0 of the nominal radius, and longer at both ends by a ZoneHalfThickness
 // of 0 or more. Where one of the two is missing, the tube has no end.
