@@ -87,10 +87,9 @@ public:
 
         PointType Type = None;
         Way Method = Way::Projection;
-        // When the input points lie on a line. RightAngle is for cut points, and counts when these lie on the corner.
-        IfCollinear AlignedMode = IfCollinear::Compute;
-        Shift AlignmentMode = Shift::Never;  // of the data, from the result onto the nominal point
-        bool IsDerived = false;              // needn't lie in the section plane
+        IfCollinear AlignedMode = IfCollinear::Compute;  // when the input points lie on a line
+        Shift AlignmentMode = Shift::Never;              // of the data, from the result onto the nominal point
+        bool IsDerived = false;                          // needn't lie in the section plane
         bool IsOptional = false;
         PointType FirstType = None, SecondType = None, ThirdType = None;
         bool IsOutput = true;

@@ -165,7 +165,7 @@ private:
 
     Result ComputeSurfacePoint(const Point& point);
     Result ComputeByMethod(const Point& point, const GVector3& lowering);
-    Result ComputeCutPoint(const Point& point);
+    Result ComputeRightAnglePoint(const Point& point);
     Result ComputeHighestPoint(const Point& point);
     Result ComputeEdgePoint(const Point& point);
     // These two probe lower by a vector, and raise the result by it again.
@@ -230,13 +230,17 @@ void Probing::Run() {
 Probing::Result Probing::ComputeSurfacePoint(const Point& point) {
     if (point.Method == Point::Way::Missing)
         throw E_QZMM_Exception(QZ_EXIT_CODE__CRITICAL_ERROR, "missing computation method");
-    if (point.AlignedMode == Point::IfCollinear::RightAngle) return ComputeCutPoint(point);
-    if (m_AreCollinear && point.AlignedMode == Point::IfCollinear::Skip) {
-        LogStep(Params, "input points are aligned => do not compute current point");
-        return {};
+    if (m_AreCollinear) {
+        switch (point.AlignedMode) {
+            case Point::IfCollinear::RightAngle:
+                return ComputeRightAnglePoint(point);
+            case Point::IfCollinear::Skip:
+                LogStep(Params, "input points are aligned => do not compute current point");
+                return {};
+            case Point::IfCollinear::Compute:
+                LogStep(Params, "input points are aligned => try to compute current point as if they were not aligned");
+        }
     }
-    if (m_AreCollinear)
-        LogStep(Params, "input points are aligned => try to compute current point as if they were not aligned");
     return ComputeByMethod(point, {});
 }
 
@@ -258,21 +262,28 @@ Probing::Result Probing::ComputeByMethod(const Point& point, const GVector3& low
     }
 }
 
-// A cut point that is about level with the face lies on the very corner, which its normal only grazes. So the wall is
-// met a little lower.
-Probing::Result Probing::ComputeCutPoint(const Point& point) {
-    const FSurfacePoint &nominal = Nominal(point.Type), &face = Nominal(FORM_PT1);
-    const double depth = Dot(face.Center - nominal.Center, face.Normal);
-    const double leastDepth = Params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__OFFSET_PROBING_POINT);
-    if (depth >= leastDepth) return ComputeByMethod(point, {});
-    if (m_IsFlipped && !Feature.GetInputLineData(LINE_FOR_RIGHT_ANGLE_COMPUTATION).IsEmpty()) {
+// A cut point that is in line with the points on the face lies on the very corner, which its normal only grazes.
+Probing::Result Probing::ComputeRightAnglePoint(const Point& point) {
+    const FSurfacePoint& nominal = Nominal(point.Type);
+    if (m_Section) {
+        LogStep(Params, "compute the right angle position on section line");
+        return Found(point, FootOnNormal(HighestVertex(m_Section->Line, nominal.Normal), nominal),
+                     "Aligned_" + NameOf(point.Type));
+    }
+    const Multiline edge = Feature.GetInputLineData(LINE_FOR_RIGHT_ANGLE_COMPUTATION);
+    if (!edge.IsEmpty() && !m_IsFlipped) {
+        LogStep(Params, "input points are aligned => compute intersection with right angle additional data");
+        return Found(point, ProjectLineOnSectionPlane(Params, edge, m_Plane, "IntersectionPoint") + m_Shift,
+                     "ProjectedPoint_" + NameOf(point.Type));
+    }
+    if (!edge.IsEmpty()) {
         LogWarning(Params,
                    "input points are aligned => impossible to compute intersection with right angle additional data "
                    "without a section plane");
     }
     LogStep(Params, "input points are aligned => move down current point and compute as if they were not aligned");
-    const GVector3 alongWall = face.Normal - nominal.Normal * Dot(face.Normal, nominal.Normal);
-    return ComputeByMethod(point, alongWall * (leastDepth - std::max(depth, 0.0)));
+    return ComputeByMethod(
+        point, Nominal(PRE_PROBING_PT1).Normal * Params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__OFFSET_PROBING_POINT));
 }
 
 Probing::Result Probing::ComputeHighestPoint(const Point& point) {

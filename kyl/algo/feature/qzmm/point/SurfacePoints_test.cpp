@@ -255,44 +255,6 @@ TEST(ExtendedSurfacePoint, ACutEdgeIsFoundInEveryWay) {
     }
 }
 
-// Its normal only grazes the face there, wherever the other points lie.
-TEST(ExtendedSurfacePoint, ACutPointOnTheCornerIsFoundOnTheWall) {
-    PointCloud scan = Shifted({.Radius = 0.0, .Depth = 3.0}).Scan(0.1, 0.01);
-    const struct {
-        const char* Name;
-        double FaceX, FaceZ, ProbeZ, Lean = 0.0;
-    } cases[] = {{"one cut point", -9, 0, 0},
-                 {"a lower one for probing", -9, 0, -0.6},
-                 {"one point on the face", -7, 0, 0},
-                 {"a curved face", -9, 0.1, 0},
-                 {"a leaning wall below an edge line", -9, 0, 0, 0.1}};
-    for (const auto& [name, faceX, faceZ, probeZ, lean] : cases) {
-        SCOPED_TRACE(name);
-        const GVector3 out = (Out - lean * Up).Normalized();
-        MF_ExtendedSurfacePoint feature = NominalCutEdge(faceX, 0);
-        feature.SetInputData(PRE_PROBING_PT1, NominalAt(faceX, faceZ, Up));
-        feature.SetInputData(PRE_PROBING_CUT_PT, NominalAt(0, probeZ, out));
-        feature.SetInputData(CUT_PT, NominalAt(0, 0, out));
-        if (lean > 0.0) feature.SetInputData(LINE_FOR_RIGHT_ANGLE_COMPUTATION, Shifted().Line(0, 0));
-        ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0);
-        ExpectNear(feature.OutputData[CUT_PT].Center, Shifted().Place * GPointDouble(0, 0.03, 0), 0.05);
-    }
-}
-
-TEST(ExtendedSurfacePoint, ACutPointIsFoundWhereTheSheetRisesToItsEdge) {
-    PointCloud scan;
-    for (double y = -2.5; y < 2.5; y += 0.1) {
-        for (double x = -12.0; x < 0.0; x += 0.1) scan.AddPoint(Design * GPointDouble(x, y, 0.02 * x * x));
-        for (double z = 0.0; z > -1.0; z -= 0.1) scan.AddPoint(Design * GPointDouble(0, y, z));
-    }
-    const MF_SurfacePoint face = NominalAt(-6, 0.72, GVector3(0.24, 0, 1).Normalized()), cut = NominalAt(0, 0, Out);
-    MF_ExtendedSurfacePoint feature;
-    for (const SurfacePointTypeId type : {PRE_PROBING_PT1, FORM_PT1}) feature.SetInputData(type, face);
-    for (const SurfacePointTypeId type : {PRE_PROBING_CUT_PT, CUT_PT}) feature.SetInputData(type, cut);
-    ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0);
-    ExpectNear(feature.OutputData[CUT_PT].Center, Design * GPointDouble(0, 0.03, 0), 0.05);
-}
-
 TEST(ExtendedSurfacePoint, AnEdgeLineGivesThePointOfASection) {
     const Flange part = Shifted();
     PointCloud scan = part.Scan(0.5, 0.0);
