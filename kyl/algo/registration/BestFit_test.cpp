@@ -391,28 +391,42 @@ TEST(BestFit, NoiseMovesNothingAlongPlanesTubesAndBalls) {
     }
 }
 
-// Each shows two more faces, and the rounded surface around its edges would hold the common one.
-TEST(BestFit, ScansThatShareOneFaceStayInPlace) {
-    constexpr double noise = 0.005;
-    const GPointDouble size(10, 8, 3);
-    for (const unsigned seed : {1u, 2u, 3u}) {
-        SCOPED_TRACE(seed);
-        Random random(seed);
-        Components scans;
-        for (const GPointDouble& corner : {GPointDouble(), size}) {
-            PointCloud scan;
-            for (int i = 0; i < 10'000; ++i) {
-                GPointDouble p = random.Point({}, size);
-                const double area = random.Number(0, 80 + 30 + 24);
-                (area < 80 ? p.z : area < 110 ? p.y : p.x) = area < 80 ? size.z : area < 110 ? corner.y : corner.x;
-                scan.AddPoint(p + random.Direction() * random.Gaussian(noise));
-            }
-            scans.push_back(scan);
+// It is three spacings thick. Nothing holds it in its plane but the rounded surface around its edges.
+TEST(BestFit, JoinsScansOfAThinPanel) {
+    const GPointDouble size(100, 80, 4);
+    Random random(1);
+    const auto scan = [&] {
+        PointCloud cloud;
+        for (int i = 0; i < 10'000; ++i) {
+            GPointDouble p = random.Point({}, size);
+            const double area = random.Number(0, 8000 + 400 + 320);
+            const unsigned across = area < 8000 ? 2 : area < 8400 ? 1 : 0;
+            p[across] = i % 2 ? size[across] : 0.0;
+            cloud.AddPoint(p + random.Direction() * random.Gaussian(0.2));
         }
-        const auto [output, code] = BestFit::Compute({.Components = scans, .MaxDistance = 0.5});
-        ASSERT_EQ(code, Code::Success);
-        EXPECT_LT(LargestMove(output.Matrices[1], {}, size), 2.0 * noise);
-    }
+        return cloud;
+    };
+    const Matrix3x4 off = Nudge(1.0, {1, -1, 0.3}, {50, 40, 2});
+    const auto [output, code] =
+        BestFit::Compute({.Components = Components{scan(), Moved(scan(), off)}, .MaxDistance = 7});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(LargestMove(output.Matrices[1] * off, {}, size), 0.3);
+}
+
+TEST(BestFit, JoinsScansWhoseNoiseIsTwiceTheirSpacing) {
+    constexpr double noise = 0.2;
+    Random random(1);
+    const auto scan = [&](unsigned seed) {
+        PointCloud cloud;
+        for (const GPointDouble& p : HillsCloud(10'000, seed))
+            cloud.AddPoint(p + GVector3{random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise)});
+        return cloud;
+    };
+    const Matrix3x4 off = Nudge(3.0, {0.1, -0.1, 0.05});
+    const auto [output, code] =
+        BestFit::Compute({.Components = Components{scan(1), Moved(scan(2), off)}, .MaxDistance = 1});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(Miss(output.Matrices[1] * off), 2.5 * noise);
 }
 
 TEST(BestFit, FindsAScale) {

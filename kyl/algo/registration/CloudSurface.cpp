@@ -64,16 +64,15 @@ CovarianceAccumulator SumsOf(const std::vector<KNNResult>& points) {
     return sums;
 }
 
-// Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a scan.
-constexpr double LargestThickness = 0.2, LeastWidth = 0.01;
-constexpr double SurelyThin = 0.05;  // a few neighbours that are thicker may reach around an edge: more of them tell
-
-Neighborhood Measure(const std::vector<KNNResult>& points, double largestThickness = LargestThickness) {
+Neighborhood Measure(const std::vector<KNNResult>& points) {
+    // Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a
+    // scan.
+    constexpr double LargestThickness = 0.2, LeastWidth = 0.01;
     const CovarianceAccumulator sums = SumsOf(points);
     const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
     const auto [length, width, thickness] = ComputeSymmetricEigenValues(scatter);
     return {sums.GetCentroid(), ComputeSymmetricEigenVector(scatter, thickness), (length + width) / sums.TotalWeight,
-            thickness / sums.TotalWeight, width > LeastWidth * length && thickness <= largestThickness * width};
+            thickness / sums.TotalWeight, width > LeastWidth * length && thickness <= LargestThickness * width};
 }
 
 }  // namespace
@@ -138,7 +137,7 @@ CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
         return near.GetResults();
     };
     const std::vector<KNNResult>& near = search(NeighborCount);
-    Neighborhood around = Measure(near, SurelyThin);
+    Neighborhood around = Measure(near);
     if (!around.IsSurface) {
         // Noise is as thick on any scale, but an edge isn't.
         const double thickest = 2.0 * around.SquareThickness;
