@@ -255,6 +255,18 @@ TEST(MeshBoolean, ASlantingWallKeepsItsFootOnACommonPlane) {
     }
 }
 
+// All along the cut, edges pierce triangles near their borders.
+TEST(MeshBoolean, ABallMeetsItsCopyCloseBy) {
+    const GPolyhedron shape = Shapes::Sphere(3);
+    const Mesh ball = AsRead(shape);
+    for (const double apart : {1e-5, 2e-5}) {
+        SCOPED_TRACE(apart);
+        const Mesh copy = AsRead(Shapes::Moved(shape, apart * GVector3(0.3, 0.5, 0.8)));
+        EXPECT_NEAR(VolumeOf<MeshUnion>(ball, copy) + VolumeOf<MeshIntersect>(ball, copy),
+                    ball.ComputeVolume() + copy.ComputeVolume(), 1e-7);
+    }
+}
+
 // It is wider than the noise of floats, and its walls bend.
 TEST(MeshBoolean, ANotchThatIsHardlyOpenKeepsItsShape) {
     const std::pair<double, double> outline[] = {

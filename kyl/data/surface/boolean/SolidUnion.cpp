@@ -169,7 +169,8 @@ private:
     }
 
     // Where the edge would pierce the triangle if no surface was swollen. Where it runs along the plane, or a face
-    // beside it does, that could be anywhere, and the point stays.
+    // beside it does, that could be anywhere, and the point stays. Nor does it leave the triangle by more than the
+    // surfaces have moved: the other surface may turn there.
     static GPointDouble Unswollen(const Piercing& piercing, const ClosedSurface& own, const ClosedSurface& other) {
         const auto& [start, end, twin] = own.Edges[piercing.Edge];
         const GPointDouble &from = own.UnswollenPlace(start), &to = own.UnswollenPlace(end),
@@ -183,9 +184,21 @@ private:
         const bool isAlong = std::max(atStart * atStart, atEnd * atEnd) <= moved * normal.SquareLength() ||
                              AreParallel(own.NormalOf(piercing.Edge / 3), normal) ||
                              AreParallel(own.NormalOf(twin / 3), normal);
-        const double share =
-            isAlong ? Dot(piercing.Place - from, along) / along.SquareLength() : atStart / (atStart - atEnd);
-        return from + std::clamp(share, 0.0, 1.0) * along;
+        const auto placeAt = [&](double share) { return from + std::clamp(share, 0.0, 1.0) * along; };
+        const GPointDouble swollen = placeAt(Dot(piercing.Place - from, along) / along.SquareLength());
+        if (isAlong) return swollen;
+        const GPointDouble place = placeAt(atStart / (atStart - atEnd));
+        double part = 1.0;  // of the way there
+        for (const std::uint32_t k : {0, 1, 2}) {
+            const GPointDouble &p = other.UnswollenPlace(other.CornerOf(piercing.Triangle, k)),
+                               &q = other.UnswollenPlace(other.CornerOf(piercing.Triangle, (k + 1) % 3));
+            const GVector3 inwards = Cross(normal, q - p);
+            const double margin = std::sqrt(moved) * inwards.Length();
+            const double before = std::max(Dot(swollen - p, inwards) + margin, 0.0),
+                         after = Dot(place - p, inwards) + margin;
+            if (after < 0.0) part = std::min(part, before / (before - after));
+        }
+        return swollen + part * (place - swollen);
     }
 
     // In the meshes. What is about to be joined to a corner goes there, so that it may stay when the corner doesn't.
