@@ -982,6 +982,20 @@ TEST(Mesh3D, APanelWithAFoldedRimStaysWhole) {
     EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).size(), 1u);  // around the outside
 }
 
+// Seen aslant, one of its walls faces away, and rightly so.
+TEST(Mesh3D, ADeepChannelStaysWhole) {
+    Random random(1);
+    Points points;
+    for (const GPointDouble& p : Grid(81, 71)) {
+        const double x = p.x + random.Number(-0.3, 0.3), across = p.y - 35, shift = random.Number(-0.3, 0.3);
+        const double depth = std::abs(across) - 15;
+        points.push_back(depth < 0 ? GPointDouble(x, across + shift, 0)
+                                   : GPointDouble(x, std::copysign(15, across), shift - depth));
+    }
+    Mesh mesh = MeshOf(points, -2.0, 0.4);
+    EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).size(), 1u);  // around the outside
+}
+
 // The shell is a quarter as thick as its points are apart. But noise makes no walls.
 TEST(Mesh3D, ThinShellsAreBent) {
     Points points = SurfacePoints::Sphere(4000);

@@ -435,24 +435,25 @@ GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
     }
     front.Normalize();
 
-    double seen = 0.0, turned = 0.0;  // areas, as seen from the front
+    double seen = 0.0, turned = 0.0, turnedOrBack = 0.0;  // areas, as seen from the front
     for (const GContTri* const t : contour.Triangles) seen += std::abs(Dot(AreaVectorOf(*t), front));
     if (!(seen > 0.0)) return {};  // what is closed has no front
     const View view(volume, front, 4.0 * seen / volume.Vertices.size());
     for (const auto& piece : pieces) {
-        double towards = 0.0, away = 0.0;
+        double towards = 0.0, away = 0.0, back = 0.0;
         for (const GContTri* const t : piece) {
             const GVector3 areaVector = AreaVectorOf(*t);
             const double area = Dot(areaVector, front);
             if (std::abs(area) <= steepest * areaVector.Length()) continue;
             if (area > 0.0)
                 towards += area;
-            else if (!view.IsOneOfTwoLayers(*t->GetVertex(0)))  // else it is the back of a block, and isn't turned
-                away -= area;
+            else  // the back of a block isn't turned
+                (view.IsOneOfTwoLayers(*t->GetVertex(0)) ? back : away) -= area;
         }
         turned += std::min(towards, away);  // whole pieces are turned later
+        turnedOrBack += std::min(towards, away + back);
     }
-    const bool isSomeTurned = turned > fewestTurned * seen && turned < mostTurned * seen;
+    const bool isSomeTurned = turned > fewestTurned * seen && turnedOrBack < mostTurned * seen;
     return isSomeTurned && seen < mostLayers * view.GetCoveredArea() ? front : GVector3();
 }
 
