@@ -573,6 +573,29 @@ TEST(HealMesh, ASheetThatPassesVerticesCloselyJoinsNothing) {
             }
 }
 
+TEST(HealMesh, ACutSheetFacesOneWay) {
+    Arrays both = ToArrays(Together(
+        Torus(), Patch(20, 20, [](double u, double v) { return GPointDouble(10 * u - 5.1, 10 * v - 4.9, 0.013); })));
+    for (std::size_t i = 0; i < both.triangles.size(); i += 3) std::swap(both.triangles[i][1], both.triangles[i][2]);
+    const Mesh healed = Healed(FromArrays(both.points, both.triangles), 1e-3);
+    ExpectSound(healed);
+    EXPECT_EQ(healed.CountPieces(false), 2u);
+    double up = 0.0;  // the sheet's share of the vertical area
+    for (const Triangle* const t : healed.GetTriangles()) up += t->GetNormal(1).z * t->GetArea();
+    EXPECT_NEAR(std::abs(up), 100.0, 1e-6);
+}
+
+// The face between them is there twice, and only one stays.
+TEST(HealMesh, ABoxOnAFloorIsNotJoinedWithIt) {
+    for (const int cells : {1, 3, 8}) {
+        const GPolyhedron floor =
+            Patch(cells, cells, [](double u, double v) { return GPointDouble(9 * u - 4, 9 * v - 4, 0); });
+        const Mesh healed = Healed(Together(Box({1.3, 1.7, 1}, 2), floor), 1e-3);
+        ExpectSound(healed);
+        EXPECT_EQ(healed.CountPieces(false), 2u) << cells;
+    }
+}
+
 TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {
     for (const double height : {0.01, 1.0}) {
         SCOPED_TRACE(height);

@@ -11,6 +11,7 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
+#include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -49,30 +50,37 @@ std::optional<Parts> FindParts(const Mesh& sheets, const Mesh& solids, double to
 }
 
 // Where sheets cross, each goes on with its own triangles, and one that crosses itself goes straight on. Each set is a
-// sheet, by the layered indices that its triangles had before the cut; what lies beyond belongs to the last one.
+// sheet, by the layered indices that its triangles had before the cut; what lies beyond belongs to the last one. An odd
+// number meets where a face ends that was there twice: the one that is left may be of either sheet, and goes straight
+// on.
 void LinkSheets(Mesh& mesh, const Collection::DisjointSets& sheets) {
     const auto sheetOf = [&](const EdgeTable::Side& side) {
         return sheets.find(std::min(Data::ExtraData::GetLayeredIndex(mesh, side.Owner), sheets.size() - 1));
     };
+    constexpr double Straight = -0.999;
     struct Joint {
         int Misfit;   // 2 between two sheets, and 1 if they face opposite ways
         double Bend;  // the cosine of the angle between the two, as seen along the edge
         const EdgeTable::Side *First, *Second;
     };
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-        if (sides.size() <= 2) return;
+        if (sides.size() < 2) return;
         const GPointDouble& start = mesh.GetVertex(low).Position;
         const GVector3 along = (mesh.GetVertex(sides[0].High).Position - start).Normalized();
         const auto across = [&](const EdgeTable::Side& side) {
             const GVector3 way = mesh.GetTriangle(side.Owner).Corner(PreviousCorner(side.Edge)) - start;
             return (way - Dot(way, along) * along).Normalized();
         };
+        const bool isOdd = sides.size() % 2 == 1;
         std::vector<Joint> joints;
         for (const EdgeTable::Side& a : sides) {
             mesh.GetTriangle(a.Owner).Neighbor[a.Edge] = nullptr;
-            for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b)
-                joints.push_back(
-                    {2 * (sheetOf(a) != sheetOf(*b)) + (a.Rises == b->Rises), Dot(across(a), across(*b)), &a, b});
+            for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b) {
+                const double bend = Dot(across(a), across(*b));
+                const bool goesOn = isOdd && bend < Straight;
+                const int misfit = goesOn ? 0 : 2 * (sheetOf(a) != sheetOf(*b)) + (a.Rises == b->Rises);
+                joints.push_back({misfit, bend, &a, b});
+            }
         }
         std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.Misfit, j.Bend); });
         for (const auto& [misfit, bend, a, b] : joints) {
@@ -118,13 +126,14 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     const Data::ExtraData::ScopeWithLayeredIndices indices(parts->WithSheets);
     auto [healed, code] = HealMesh::Compute({.Mesh = &parts->WithSheets,
                                              .Tolerance = tolerance,
-                                             .InitialSteps = {MeshAnalysis},
+                                             .InitialSteps = {ReorientNormals, MeshAnalysis},
                                              .ParallelSteps = {SplitTriangleByIntersections},
-                                             .FinalSteps = {ReorientNormals},
                                              .ProgressBar = stages.Next()});
     if (code != HealMesh::ExitCode::Success) return {};
     LinkSheets(healed.Mesh, sheetOf);
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
+    MeshAlignNormals::InOut linked{&healed.Mesh};
+    if (MeshAlignNormals::Compute({}, linked) != MeshAlignNormals::ExitCode::Success) return {};
     MendFolds(healed.Mesh, progress, Mending::Strict, nullptr, &parts->WithSheets.Convert());  // slivers beside cuts
     healed.FailedPartCount = std::max(healed.FailedPartCount, CountCrossedParts(healed.Mesh, tolerance, stages.Next()));
     healed.Mesh.AddMesh(parts->Solids, false, nullptr);
