@@ -860,6 +860,36 @@ TEST(HealMesh, KeepsAllOfSomePlatesInARowThatHaveTwoSides) {
     EXPECT_LT(DistanceFromTo(plates, HealMesh::Compute({&plates, 1e-6}).Output.Mesh), 1e-9);
 }
 
+// The panel holds nothing itself, though it is closed, and joined with the frame all around.
+TEST(HealMesh, KeepsAPanelWithTwoSidesInAFrame) {
+    Arrays frame;
+    for (const double z : {0.0, 1.0})
+        for (const double r : {1.0, 2.0})
+            frame.points.insert(frame.points.end(), {{-r, -r, z}, {r, -r, z}, {r, r, z}, {-r, r, z}});
+    const auto addFace = [&](unsigned a, unsigned b, unsigned c, unsigned d) {
+        frame.triangles.insert(frame.triangles.end(), {{a, b, c}, {a, c, d}});
+    };
+    for (unsigned a = 0; a < 4; ++a) {
+        const unsigned b = (a + 1) % 4;
+        addFace(a + 4, b + 4, b + 12, a + 12);  // the outer wall, the inner one, the top and the bottom
+        addFace(b, a, a + 8, b + 8);
+        addFace(a + 12, b + 12, b + 8, a + 8);
+        addFace(b + 4, a + 4, a, b);
+    }
+    for (const unsigned first : {0u, 1u}) {  // the back is cut like the front, or otherwise
+        SCOPED_TRACE(first);
+        Arrays both = frame;
+        both.triangles.insert(both.triangles.end(), {{8, 9, 10}, {8, 10, 11}});
+        const std::array back{11u, 10u, 9u, 8u};
+        for (const unsigned k : {1u, 2u})
+            both.triangles.push_back({back[first], back[(first + k) % 4], back[(first + k + 1) % 4]});
+        const Mesh mesh = FromArrays(both.points, both.triangles);
+        const Mesh healed = Healed(mesh, 1e-6);
+        EXPECT_LT(DistanceFromTo(mesh, healed), 1e-9);
+        EXPECT_NEAR(healed.ComputeSurface(), 24.0 + 16.0 + 8.0 + 4.0, 1e-9);
+    }
+}
+
 // Only noise tells which way these face. What faces inwards would hide all that lies beyond it.
 TEST(HealMesh, KeepsSolidsBesideLeavesWithoutThickness) {
     const GPolyhedron cube = Cube(1.0);

@@ -208,13 +208,16 @@ std::vector<bool> FindSolid(Mesh& mesh, double tolerance) {
     const auto partWith = [&](const Piece& piece) -> Part& {  // new triangles come last
         return parts[partOf.find(piece.Triangles[0]->TableIndex)];
     };
+    const auto isLeaf = [tolerance](const Piece& piece) {
+        return piece.IsClosed && !(std::abs(piece.Volume) > 0.5 * tolerance * AreaOf(piece));
+    };
     for (const Piece& piece : pieces)
-        if (piece.IsClosed && std::abs(piece.Volume) > 0.5 * tolerance * AreaOf(piece))
-            partWith(piece).HoldsAnything = true;
+        if (piece.IsClosed && !isLeaf(piece)) partWith(piece).HoldsAnything = true;
     std::vector<bool> isSolid(mesh.GetTriangleCount());
-    for (const Piece& piece : pieces)
-        for (const Triangle* const t : piece.Triangles)
-            isSolid[t->TableIndex] = partWith(piece).IsPairedUp && partWith(piece).HoldsAnything;
+    for (const Piece& piece : pieces) {
+        const bool isOfSolid = partWith(piece).IsPairedUp && partWith(piece).HoldsAnything && !isLeaf(piece);
+        for (const Triangle* const t : piece.Triangles) isSolid[t->TableIndex] = isOfSolid;
+    }
     return isSolid;
 }
 
@@ -269,13 +272,13 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
         single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     ThrowIfStopped(progress);
     auto [solids, others] = Divide(single, tolerance);
-    SolidsAndSheets found{solids, LinkedPartOf(single, others)};
+    SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others))};
     if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {
         auto [more, rest] = Divide(capped, tolerance);
         found.HaveCaps = !more.IsEmpty();
         found.Solids.AddMesh(std::move(more), false, nullptr);
         std::erase_if(rest, [&](unsigned t) { return t >= found.Sheets.GetTriangleCount(); });
-        found.Sheets = LinkedPartOf(found.Sheets, rest);
+        found.Sheets = WithoutBacks(LinkedPartOf(found.Sheets, rest));
     }
     if (found.Solids.IsEmpty()) return found;
     SeparateTouchingSolids(found.Solids.Convert());  // caps may have joined some
