@@ -43,9 +43,7 @@ void SpareWalls(const EdgeTable& edges, std::vector<State>& states) {
         if (states[t] == State::MayGo) states[t] = openedBy[wallOf.find(t)] > 0 ? State::Stays : State::Goes;
 }
 
-struct RepeatedTriangle {
-    std::uint32_t Index, First;  // its own, and that of the first one with the same corners in the same order
-};
+}  // namespace
 
 std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, CommonWalls walls) {
     std::vector<std::pair<std::array<std::uint32_t, 3>, std::uint32_t>> byCorners;  // from the lowest one on
@@ -76,8 +74,6 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     }
     return repeated;
 }
-
-}  // namespace
 
 bool RemoveRepeatedTriangles(MeshCore& mesh, CommonWalls walls) {
     std::vector<Triangle*> repeated;

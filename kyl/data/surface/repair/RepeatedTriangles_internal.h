@@ -1,13 +1,23 @@
 // Triangles that are there more than once.
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 #include "kyl/data/surface/MeshCore.h"
 
 namespace kyl::Data::Surface::Details {
 
+struct MeshShape;
+
 // Where two solids stand wall to wall and one is inside out, the wall is there twice the same way round. Without the
 // copy one of them would be open.
 enum class CommonWalls { Stay, Go };
+
+struct RepeatedTriangle {
+    std::uint32_t Index, First;  // its own, and that of the first one with the same corners in the same order
+};
+std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, CommonWalls walls = CommonWalls::Stay);
 
 // Of triangles with the same corners in the same order, the first one stays, and gets the neighbours of the others.
 // Whether any went.

@@ -14,6 +14,8 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/geometry/WayUp_internal.h"
@@ -159,6 +161,16 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     }
 }
 
+// Solids that lie in each other may have a face in common that both need.
+void SpareCommonFaces(const LargeArray<Places>& places, std::size_t pointCount, std::vector<std::size_t>& needless) {
+    Data::Surface::Details::MeshShape shape;
+    shape.Places.resize(pointCount);
+    shape.Corners.assign(places.begin(), places.end());
+    std::vector<bool> goes(places.size());
+    for (const auto& repeated : Data::Surface::Details::FindRepeatedTriangles(shape)) goes[repeated.Index] = true;
+    std::erase_if(needless, [&](std::size_t t) { return !goes[t]; });
+}
+
 }  // namespace
 
 std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermometer* onlyForStop) {
@@ -196,6 +208,7 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermomete
         else
             pairs.push_back({entries[front][3], entries[i][3]});
     }
+    if (!needless.empty()) SpareCommonFaces(places, soup.GetPointCount(), needless);
     if (!pairs.empty()) AddBacks(soup, places, pairs, needless, onlyForStop);
     std::ranges::sort(needless);
     return needless;
