@@ -504,9 +504,8 @@ TEST(HealMesh, CoversWhatSheetsInOnePlaneCovered) {
 }
 
 // Each file rounds its places to floats: in a plane that is turned, they lie apart by more the larger the numbers are.
-TEST(HealMesh, SeesWhatLiesOnAFaceInAnyUnit) {
+TEST(HealMesh, SeesWhatLiesOnASheetInAnyUnit) {
     const GPolyhedron sheets = Together(Sheet(10, 10), Moved(Sheet(10, 10), {3.3, 2.7, 0}));
-    const GPolyhedron label = Together(Box({20, 20, 1}, 5, {0, 0, -1}), Moved(Sheet(5, 5), {4.3, 4.1, 0}));
     for (const double unit : {1e-3, 1.0, 10.0, 1e3}) {
         SCOPED_TRACE(unit);
         const auto inFile = [=](const GPointDouble& p) {
@@ -515,11 +514,8 @@ TEST(HealMesh, SeesWhatLiesOnAFaceInAnyUnit) {
                                 float(unit * (y * std::cos(1.1) - p.z * std::sin(1.1))),
                                 float(unit * (y * std::sin(1.1) + p.z * std::cos(1.1))));
         };
-        const Mesh united = Healed(Mapped(sheets, inFile), 5e-5 * unit),
-                   solid = Healed(Mapped(label, inFile), 5e-5 * unit);
+        const Mesh united = Healed(Mapped(sheets, inFile), 5e-5 * unit);
         EXPECT_NEAR(united.ComputeSurface() / (unit * unit), 200 - 6.7 * 7.3, 1e-3);
-        EXPECT_NEAR(solid.ComputeSurface() / (unit * unit), 880, 1e-3);
-        ExpectSolid(solid);
     }
 }
 
@@ -585,14 +581,16 @@ TEST(HealMesh, ACutSheetFacesOneWay) {
     EXPECT_NEAR(std::abs(up), 100.0, 1e-6);
 }
 
-// The face between them is there twice, and only one stays.
-TEST(HealMesh, ABoxOnAFloorIsNotJoinedWithIt) {
-    for (const int cells : {1, 3, 8}) {
-        const GPolyhedron floor =
-            Patch(cells, cells, [](double u, double v) { return GPointDouble(9 * u - 4, 9 * v - 4, 0); });
-        const Mesh healed = Healed(Together(Box({1.3, 1.7, 1}, 2), floor), 1e-3);
+TEST(HealMesh, WhatOnlyTouchesStaysAsItIs) {
+    const GPolyhedron floor = Patch(5, 5, [](double u, double v) { return GPointDouble(9 * u - 4, 9 * v - 4, 0); });
+    const GPolyhedron box = Box({1.3, 1.7, 1}, 2);
+    const GPolyhedron tube = Moved(Tube(1, 2, 12, 1), {0.3, 0.2, 0});  // open
+    const GPolyhedron table = Box({20, 20, 1}, 3, {-9, -9, -1});
+    for (const GPolyhedron& onIt : {box, Moved(box, {4.35, 0, 0}), tube, table}) {
+        Mesh healed = Healed(Together(onIt, floor), 1e-3);
         ExpectSound(healed);
-        EXPECT_EQ(healed.CountPieces(false), 2u) << cells;
+        EXPECT_EQ(healed.CountPieces(false), 2u);
+        EXPECT_EQ(healed.GetTriangleCount(), onIt.Triangles.size() + floor.Triangles.size());
     }
 }
 

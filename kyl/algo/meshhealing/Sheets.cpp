@@ -7,20 +7,25 @@
 #include <vector>
 
 #include "kyl/algo/fusion/TJunctions_internal.h"
+#include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
+#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
+#include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
+using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::Details::FanOf;
 using Data::Surface::Details::SeparateFans;
@@ -49,15 +54,61 @@ std::optional<Parts> FindParts(const Mesh& sheets, const Mesh& solids, double to
     return Parts{PartOf(all, met), PartOf(all, others)};
 }
 
+// Where a surface only ends or bends at another one, or lies on a solid, neither is cut. Sheets in one plane are, and
+// then count once. The first triangles are those of sheets.
+bool GoesThrough(const TriangleIntersection& meeting, std::uint32_t sheetTriangles, double tolerance) {
+    const auto& [first, second] = meeting.Triangles;
+    constexpr double Parallel = 0.99999999;  // the cosine of a hundredth of a degree
+    if (GVector3::IsCollinear(first->GetNormal(0).Normalized(), second->GetNormal(0).Normalized(), Parallel))
+        return std::max(first->TableIndex, second->TableIndex) < sheetTriangles;
+
+    const SimpleSegment& line = meeting.Segments[0];
+    const auto passes = [&](const Triangle& t, const Triangle& other) {
+        const GVector3 normal = other.GetNormal(0).Normalized();
+        const auto heightOf = [&](const MeshVertex* v) { return Dot(v->Position - line.Origin(), normal); };
+        for (int k = 0; k < 3; ++k) {
+            const MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[NextCorner(k)];
+            const auto isOnEdge = [&](const GPointDouble& p) {
+                return IsAligned({a->Position, p, b->Position}, tolerance);
+            };
+            if (!isOnEdge(line.Origin()) || !isOnEdge(line.End())) continue;
+            const Triangle* const next = t.Neighbor[k];
+            if (!next) return false;
+            const auto beyond =
+                std::ranges::find_if(next->Vertex, [=](const MeshVertex* v) { return v != a && v != b; });
+            const auto [low, high] = std::minmax({heightOf(t.Vertex[PreviousCorner(k)]), heightOf(*beyond)});
+            return low < -tolerance && high > tolerance;
+        }
+        return true;
+    };
+    return line.IsNotNull(tolerance) && passes(*first, *second) && passes(*second, *first);
+}
+
+// Cuts a mesh where it crosses itself. False where that can't be done.
+bool CutCrossings(Mesh& mesh, std::uint32_t sheetTriangles, double tolerance, Thermometer* progress) {
+    using Find = ComputeSelfIntersections;
+    if (IsTangle(mesh.Convert(), progress)) return false;
+    const double enlargement = Data::Surface::Details::EnlargementOf(mesh.Convert());
+    const Data::Surface::Details::EnlargedScope enlarged(mesh, enlargement);  // contacts have an absolute tolerance
+    const double contact = ContactToleranceFor(mesh, enlargement * tolerance);
+    ProgressStages stages(progress, {1, 1});
+    auto [found, code] = Find::Compute({&mesh, contact, ComputeIntersectionTriTriType::All, stages.Next()});
+    if (code != Find::ExitCode::Success) return code == Find::ExitCode::NoIntersectionDetected;
+    std::erase_if(found.Intersections,
+                  [&](const auto& meeting) { return !GoesThrough(meeting, sheetTriangles, 2.0 * contact); });
+    const auto cut = TrianglesSplit::Compute({&mesh, &found.Intersections, contact, false, stages.Next()});
+    if (cut.ExitCode != TrianglesSplit::ExitCode::Success)
+        return cut.ExitCode == TrianglesSplit::ExitCode::EmptyIntersections;
+    mesh = cut.Output.Mesh;
+    return true;
+}
+
 // Where sheets cross, each goes on with its own triangles, and one that crosses itself goes straight on. Each set is a
-// sheet, by the layered indices that its triangles had before the cut; what lies beyond belongs to the last one. An odd
-// number meets where a face ends that was there twice: the one that is left may be of either sheet, and goes straight
-// on.
+// sheet, by the layered indices that its triangles had before the cut; what lies beyond belongs to the last one.
 void LinkSheets(Mesh& mesh, const Collection::DisjointSets& sheets) {
     const auto sheetOf = [&](const EdgeTable::Side& side) {
         return sheets.find(std::min(Data::ExtraData::GetLayeredIndex(mesh, side.Owner), sheets.size() - 1));
     };
-    constexpr double Straight = -0.999;
     struct Joint {
         int Misfit;   // 2 between two sheets, and 1 if they face opposite ways
         double Bend;  // the cosine of the angle between the two, as seen along the edge
@@ -71,15 +122,12 @@ void LinkSheets(Mesh& mesh, const Collection::DisjointSets& sheets) {
             const GVector3 way = mesh.GetTriangle(side.Owner).Corner(PreviousCorner(side.Edge)) - start;
             return (way - Dot(way, along) * along).Normalized();
         };
-        const bool isOdd = sides.size() % 2 == 1;
         std::vector<Joint> joints;
         for (const EdgeTable::Side& a : sides) {
             mesh.GetTriangle(a.Owner).Neighbor[a.Edge] = nullptr;
             for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b) {
-                const double bend = Dot(across(a), across(*b));
-                const bool goesOn = isOdd && bend < Straight;
-                const int misfit = goesOn ? 0 : 2 * (sheetOf(a) != sheetOf(*b)) + (a.Rises == b->Rises);
-                joints.push_back({misfit, bend, &a, b});
+                const int misfit = 2 * (sheetOf(a) != sheetOf(*b)) + (a.Rises == b->Rises);
+                joints.push_back({misfit, Dot(across(a), across(*b)), &a, b});
             }
         }
         std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.Misfit, j.Bend); });
@@ -111,7 +159,6 @@ std::uint32_t CountCrossedParts(Mesh& mesh, double tolerance, Thermometer* progr
 
 std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solids, double tolerance,
                                            Thermometer* progress) {
-    using enum HealingStep;
     ProgressStages stages(progress, {1, 2, 1});
     Mesh joined = Welded(sheets, 10.0 * tolerance, Weld::Borders);
     Fusion::Details::CloseTJunctions(joined.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr);
@@ -124,12 +171,11 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
         for (const EdgeTable::Side& side : sides) sheetOf.unite_lock_free(sides[0].Owner, side.Owner);
     });
     const Data::ExtraData::ScopeWithLayeredIndices indices(parts->WithSheets);
-    auto [healed, code] = HealMesh::Compute({.Mesh = &parts->WithSheets,
-                                             .Tolerance = tolerance,
-                                             .InitialSteps = {ReorientNormals, MeshAnalysis},
-                                             .ParallelSteps = {SplitTriangleByIntersections},
-                                             .ProgressBar = stages.Next()});
-    if (code != HealMesh::ExitCode::Success) return {};
+    HealMesh::Output healed{parts->WithSheets.Clone()};
+    MeshAlignNormals::InOut turned{&healed.Mesh};
+    if (MeshAlignNormals::Compute({}, turned) != MeshAlignNormals::ExitCode::Success) return {};
+    healed.Mesh.DeleteTriangleExtraData(GetHealingTypeId());
+    healed.FailedPartCount = !CutCrossings(healed.Mesh, joined.GetTriangleCount(), tolerance, stages.Next());
     LinkSheets(healed.Mesh, sheetOf);
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
     MeshAlignNormals::InOut linked{&healed.Mesh};
@@ -138,7 +184,7 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     healed.FailedPartCount = std::max(healed.FailedPartCount, CountCrossedParts(healed.Mesh, tolerance, stages.Next()));
     healed.Mesh.AddMesh(parts->Solids, false, nullptr);
     SeparateFans(healed.Mesh.Convert(), FanOf::Links);  // that has welded all that touches
-    return std::move(healed);
+    return healed;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

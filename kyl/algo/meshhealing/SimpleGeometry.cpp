@@ -52,17 +52,16 @@ void SimpleSegment::Orient(double tol) {
 
 SimpleSegment::Intersection SimpleSegment::Intersects(const SimpleSegment& other, double tol) const {
     Intersection found;
-    if (!IsCoplanar({m_Origin, m_End, other.m_Origin, other.m_End}, tol)) return found;
     const GVector3 a = GetDirection(), b = other.GetDirection(), across = Cross(a, b);
     const double square = across.SquareLength(), squareTol = tol * tol;
     if (square < squareTol * squareTol || square == 0.0) return found;
 
     const GVector3 w = other.m_Origin - m_Origin;
+    if (!(std::abs(Dot(w, across)) < tol * std::sqrt(square))) return found;
     found.ThisParameter = Dot(Cross(w, b), across) / square;
     found.OtherParameter = Dot(Cross(w, a), across) / square;
     found.ThisPoint = m_Origin + found.ThisParameter * a;
     found.OtherPoint = other.m_Origin + found.OtherParameter * b;
-    if ((found.ThisPoint - found.OtherPoint).SquareLength() > squareTol) return found;
 
     const SegmentLocation onThis = Locate(*this, found.ThisParameter, found.ThisPoint, tol);
     const SegmentLocation onOther = Locate(other, found.OtherParameter, found.OtherPoint, tol);

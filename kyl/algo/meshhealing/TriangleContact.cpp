@@ -233,10 +233,11 @@ void OrderCorners(PotentialIntersection& record, double tol) {
     for (const ContactPoint& p : points) sum += p.Point - points[0].Point;
     const GPointDouble centre = points[0].Point + sum / double(points.size());
 
-    GVector3 u, v;  // axes of the plane
+    GVector3 u, v;  // axes of the plane, from which the points may differ by the tolerance
     for (const ContactPoint& p : points) {
-        if (!((p.Point - centre).SquareLength() > tol * tol)) continue;
-        const GVector3 w = (p.Point - centre).Normalized();
+        const GVector3 offset = p.Point - centre;
+        if (!(offset.SquareLength() > tol * tol)) continue;
+        const GVector3 w = (offset - Dot(offset, record.NormalFirst) * record.NormalFirst).Normalized();
         if (!u.IsValid())
             u = w;
         else if (!v.IsValid() && Cross(u, w).Length() > LeastSine)
@@ -353,9 +354,19 @@ GBBox BoxOf(const Triangle& t, double margin) {
     return box;
 }
 
+// Whether corners of the triangle lie on both sides of a plane.
+bool IsParted(const Triangle& t, const GPointDouble& onPlane, const GVector3& normal, double tol) {
+    const auto sideOf = [&](int i) { return SideOf(Dot(t.Corner(i) - onPlane, normal), tol); };
+    const auto [low, high] = std::minmax({sideOf(0), sideOf(1), sideOf(2)});
+    return low < 0 && high > 0;
+}
+
 bool TestPairWithoutSharedEdge(Search type, PotentialIntersection& record, double tol) {
     if (!BoxOf(*record.First, tol).Intersects(BoxOf(*record.Second, 0.0), false)) return false;
-    if (!record.Parallel) return Asks(type, Search::Crossing) && ComputeCrossingContact(record, tol);
+    const bool isCrossing = !record.Parallel ||  // large triangles cross deeply though they are hardly tilted
+                            (IsParted(*record.First, record.PlanePointSecond, record.NormalSecond, tol) &&
+                             IsParted(*record.Second, record.PlanePointFirst, record.NormalFirst, tol));
+    if (isCrossing) return Asks(type, Search::Crossing) && ComputeCrossingContact(record, tol);
     if (!IsOrientationAsked(type, record)) return false;
     const GVector3 offset = record.Second->Corner(0) - record.First->Corner(0);
     if (std::abs(Dot(offset, record.NormalFirst)) > tol && std::abs(Dot(offset, record.NormalSecond)) > tol)

@@ -53,6 +53,8 @@ TEST(TriangleContact, TypesAndPlaces) {
         {"inside", {{1, 1, 0}, {2, 1, 0}, {1, 2, 0}}, ContactType::Contained, 3},
         {"parallel", {{1, 1, 1e-5}, {2, 1, 1e-5}, {1, 2, 1e-5}}, NotReported, 0},
         {"inside, within the tolerance", {{1, 1, 5e-7}, {2, 1, 5e-7}, {1, 2, 5e-7}}, ContactType::Contained, 3},
+        {"a corner just beyond an edge", {{1, -0.01, 1e-7}, {2, 2, 1e-7}, {1, 2, 1e-7}}, ContactType::Polygon4, 4},
+        {"crosses, hardly tilted", {{1, 1, -1e-4}, {3, 1, 1e-4}, {1, 2, -1e-4}}, ContactType::OtherSegment, 2},
         {"star", {{4, 4, 0}, {-2, 4, 0}, {4, -2, 0}}, ContactType::Polygon6, 6},
     };
     for (const auto& c : cases) {
