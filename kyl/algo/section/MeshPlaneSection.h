@@ -7,7 +7,7 @@
 // in a small mesh within a millionth of its size, lie on it; a face that lies in a plane gives its rim, and an edge
 // itself, as the ridge of a roof. Of solids, the pieces of the mesh without free edges, all other polylines are closed:
 // where a face is a step between lower and higher ground, the outline of the solid below it is given, and not the foot
-// of what rises from there.
+// of what rises from there. The floor of a pocket has higher ground all around: it is no step, and gives its rim.
 //
 // The first polyline runs along (normal of the surface) x (normal of the planes), and each of the others is aligned
 // with the one before it: so how it runs doesn't tell an outline from a hole.

@@ -10,10 +10,10 @@
 // within the deviation, too. Elsewhere a texture shifts by some three deviations at most, unless vertices may move.
 // Colours and values hold no vertices: those that stay keep theirs, and patterns blur where triangles grow.
 //
-// The bound is one-sided: places of the result may lie up to three times as far from the former surface. Where they
-// would lie farther, or triangles cross each other, as in thin walls, vertices stay. That takes some five times as long
-// as on other meshes, and up to fifty times where much of the surface crosses itself already. A million triangles take
-// 1.2 GB of memory meanwhile.
+// The bound is one-sided: places of the result may lie up to three times as far from the former surface, and in one
+// mesh of thirty a few lie up to five times as far. Where they would lie farther, or triangles cross each other, as in
+// thin walls, vertices stay. That takes some five times as long as on other meshes, and up to fifty times where much of
+// the surface crosses itself already. A million triangles take 1.2 GB of memory meanwhile.
 #pragma once
 
 #include <cstdint>

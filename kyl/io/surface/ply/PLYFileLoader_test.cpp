@@ -48,6 +48,25 @@ TEST(PLY, TextHasOneLineForEachRecord) {
     EXPECT_NE(colored.find("0.000000 0.000000 0.000000 1 2 255\n1.500000"), std::string::npos);
 }
 
+// A ball of 0.4 mm, in metres, with deviations of some nanometres.
+TEST(PLY, TextKeepsWhatIsSmall) {
+    const TempFolder folder;
+    const std::string path = folder / "ball.ply";
+    GPolyhedron ball = Shapes::Sphere(5, 2e-4);
+    ball.SetType(GPolyhedron::FloatValue);
+    ball.SetGradientRange(-2e-9f, 2e-9f);
+    for (MeshVertex* const v : ball.Vertices) v->Colour.SetValueFloat(float(1e-5 * v->Position.z));
+    ASSERT_EQ(ball.SaveAsciiPly(path, nullptr), 0);
+    VertexList vertices;
+    FaceList faces;
+    ASSERT_EQ(PLYFileLoader(path).LoadPolyPLY(vertices, faces, nullptr), 0);
+    ASSERT_EQ(vertices.Points.size(), ball.Vertices.size());
+    for (std::uint32_t i = 0; i < ball.Vertices.size(); ++i) {
+        EXPECT_LT((vertices.Points[i] - ball.Vertices[i]->Position).Length(), 1e-9);
+        EXPECT_NEAR(vertices.Values[i].GetValueFloat(), ball.Vertices[i]->Colour.GetValueFloat(), 1e-14);
+    }
+}
+
 // Meshes of all value types, as text and in binary form, come back as clouds and as meshes.
 TEST(PLY, AMeshComesBack) {
     const TempFolder folder;

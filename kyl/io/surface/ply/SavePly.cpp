@@ -1,4 +1,7 @@
 // Vertices and then triangles, in the order of their tables. Text and bytes are made in chunks on all cores.
+#include <algorithm>
+#include <cmath>
+
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/io/surface/RecordWriter_internal.h"
 #include "kyl/platform/TextNumbers.h"
@@ -12,6 +15,13 @@ using General::KylString;
 namespace {
 
 constexpr std::size_t Ahead = 48;  // elements that are fetched early: binary files mostly wait for memory
+
+// Of numbers up to a size. In metres, six would move the vertices of a watch's parts, and leave nothing of deviations.
+int DecimalsFor(double size) {
+    constexpr int Usual = 6;
+    constexpr double Smallest = 1e-20;
+    return size > 0.0 && size < 1.0 ? Usual - int(std::floor(std::log10(std::max(size, Smallest)))) : Usual;
+}
 
 struct VertexColumns {
     bool HasColour, HasValue;
@@ -41,12 +51,14 @@ int GPolyhedron::SaveAsciiPly(const KylString& path, Thermometer* progress) cons
     IO::RecordWriter file(path, IO::EFileOpenMode::TextWrite);
     General::ThermProgress count(progress, double(Vertices.size()) + double(Triangles.size()));
     file.Write(Header(*this, columns, "ascii"));
+    const int decimals = DecimalsFor(GetMaxDimension());
+    const int valueDecimals = DecimalsFor(std::max(std::abs(columns.Min), std::abs(columns.Max)));
     const auto appendVertex = [&](std::size_t i, std::string& text) {
         const MeshVertex& v = *Vertices[i];
         char separator = '\n';
         for (const double c : {v.Position.x, v.Position.y, v.Position.z}) {
             text += separator;
-            AppendFixed(text, c, 6);
+            AppendFixed(text, c, decimals);
             separator = ' ';
         }
         if (columns.HasColour) {
@@ -59,7 +71,7 @@ int GPolyhedron::SaveAsciiPly(const KylString& path, Thermometer* progress) cons
         }
         if (columns.HasValue) {
             text += ' ';
-            AppendFixed(text, v.Colour.GetValue(columns.Min, columns.Max), 6);
+            AppendFixed(text, v.Colour.GetValue(columns.Min, columns.Max), valueDecimals);
         }
     };
     file.WriteRecords(Vertices.size(), 48, appendVertex, &count);
