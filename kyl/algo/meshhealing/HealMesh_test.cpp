@@ -581,6 +581,22 @@ TEST(HealMesh, ACutSheetFacesOneWay) {
     EXPECT_NEAR(std::abs(up), 100.0, 1e-6);
 }
 
+TEST(HealMesh, ASheetGoesStraightOnWhereAWallEndsHoweverItsTrianglesFace) {
+    const GPolyhedron wall = Patch(1, 2, [](double u, double v) { return GPointDouble(1 + 0.9 * u, 2 * v, 3 * u); });
+    const Arrays both = ToArrays(Together(Sheet(2, 2), wall));
+    for (unsigned turned = 0; turned < 256; turned += 5) {
+        SCOPED_TRACE(turned);
+        std::vector<Corners> triangles = both.triangles;
+        for (unsigned i = 0; i < 8; ++i)
+            if (turned >> i & 1) std::swap(triangles[i][1], triangles[i][2]);
+        const Mesh healed = Healed(FromArrays(both.points, triangles), 1e-3);
+        ExpectSound(healed);
+        for (const Triangle* const t : healed.GetTriangles())
+            for (const Triangle* const n : t->Neighbor)
+                EXPECT_TRUE(!n || Dot(t->GetNormal(1), n->GetNormal(1)) > 0.999);
+    }
+}
+
 TEST(HealMesh, WhatOnlyTouchesStaysAsItIs) {
     const GPolyhedron floor = Patch(5, 5, [](double u, double v) { return GPointDouble(9 * u - 4, 9 * v - 4, 0); });
     const GPolyhedron box = Box({1.3, 1.7, 1}, 2);

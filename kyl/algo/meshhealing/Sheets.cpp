@@ -103,14 +103,13 @@ bool CutCrossings(Mesh& mesh, std::uint32_t sheetTriangles, double tolerance, Th
     return true;
 }
 
-// Where sheets cross, each goes on with its own triangles, and one that crosses itself goes straight on. Each set is a
-// sheet, by the layered indices that its triangles had before the cut; what lies beyond belongs to the last one.
-void LinkSheets(Mesh& mesh, const Collection::DisjointSets& sheets) {
-    const auto sheetOf = [&](const EdgeTable::Side& side) {
-        return sheets.find(std::min(Data::ExtraData::GetLayeredIndex(mesh, side.Owner), sheets.size() - 1));
+// Where sheets or solids cross, each goes on with its own triangles, and a sheet that meets itself goes straight on.
+// Each is a set, by the layered indices that its triangles had before the cut.
+void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners) {
+    const auto ownerOf = [&](const EdgeTable::Side& side) {
+        return owners.find(Data::ExtraData::GetLayeredIndex(mesh, side.Owner));
     };
     struct Joint {
-        int Misfit;   // 2 between two sheets, and 1 if they face opposite ways
         double Bend;  // the cosine of the angle between the two, as seen along the edge
         const EdgeTable::Side *First, *Second;
     };
@@ -125,13 +124,11 @@ void LinkSheets(Mesh& mesh, const Collection::DisjointSets& sheets) {
         std::vector<Joint> joints;
         for (const EdgeTable::Side& a : sides) {
             mesh.GetTriangle(a.Owner).Neighbor[a.Edge] = nullptr;
-            for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b) {
-                const int misfit = 2 * (sheetOf(a) != sheetOf(*b)) + (a.Rises == b->Rises);
-                joints.push_back({misfit, Dot(across(a), across(*b)), &a, b});
-            }
+            for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b)
+                if (ownerOf(a) == ownerOf(*b)) joints.push_back({Dot(across(a), across(*b)), &a, b});
         }
-        std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.Misfit, j.Bend); });
-        for (const auto& [misfit, bend, a, b] : joints) {
+        std::ranges::stable_sort(joints, {}, &Joint::Bend);
+        for (const auto& [bend, a, b] : joints) {
             Triangle &first = mesh.GetTriangle(a->Owner), &second = mesh.GetTriangle(b->Owner);
             if (first.Neighbor[a->Edge] || second.Neighbor[b->Edge]) continue;
             first.Neighbor[a->Edge] = &second;
@@ -160,23 +157,25 @@ std::uint32_t CountCrossedParts(Mesh& mesh, double tolerance, Thermometer* progr
 std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solids, double tolerance,
                                            Thermometer* progress) {
     ProgressStages stages(progress, {1, 2, 1});
-    Mesh joined = Welded(sheets, 10.0 * tolerance, Weld::Borders);
-    Fusion::Details::CloseTJunctions(joined.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr);
-    TidyUp(joined, progress);
+    Mesh bordering = Welded(sheets, 10.0 * tolerance, Weld::Borders), joined;
+    Fusion::Details::CloseTJunctions(bordering.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr);
+    TidyUp(bordering, progress);
+    joined.AddMesh(bordering, false, nullptr);  // without the triangles that close up beside solids
     const std::optional<Parts> parts = FindParts(joined, solids, tolerance, stages.Next());
     if (!parts) return {};
 
-    Collection::DisjointSets sheetOf(joined.GetTriangleCount() + 1);  // the last one is for solids
+    Collection::DisjointSets owners(joined.GetTriangleCount() + solids.GetTriangleCount());
     EdgeTable(joined).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        for (const EdgeTable::Side& side : sides) sheetOf.unite_lock_free(sides[0].Owner, side.Owner);
+        for (const EdgeTable::Side& side : sides) owners.unite_lock_free(sides[0].Owner, side.Owner);
     });
+    for (const Triangle* const t : parts->WithSheets.GetTriangles())
+        for (const Triangle* const n : t->Neighbor)
+            if (n) owners.unite_lock_free(t->TableIndex, n->TableIndex);
     const Data::ExtraData::ScopeWithLayeredIndices indices(parts->WithSheets);
     HealMesh::Output healed{parts->WithSheets.Clone()};
-    MeshAlignNormals::InOut turned{&healed.Mesh};
-    if (MeshAlignNormals::Compute({}, turned) != MeshAlignNormals::ExitCode::Success) return {};
     healed.Mesh.DeleteTriangleExtraData(GetHealingTypeId());
     healed.FailedPartCount = !CutCrossings(healed.Mesh, joined.GetTriangleCount(), tolerance, stages.Next());
-    LinkSheets(healed.Mesh, sheetOf);
+    LinkSheets(healed.Mesh, owners);
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
     MeshAlignNormals::InOut linked{&healed.Mesh};
     if (MeshAlignNormals::Compute({}, linked) != MeshAlignNormals::ExitCode::Success) return {};
