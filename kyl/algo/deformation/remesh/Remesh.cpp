@@ -576,9 +576,15 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     return ExitCode::Success;
 }
 
-// How far the surface may move, unless it keeps its shape. Only a caller who gives a tolerance holds it.
-std::optional<double> FindReach(const Remesh::Input& iParam) {
-    if (!iParam.Adaptive) return {};
+// How far the surface may move, unless it keeps its shape. Only a caller holds it who gives a tolerance, or wants the
+// sharp edges and the surface as they were.
+std::optional<double> FindReach(const Remesh::Input& iParam, const Mesh& mesh) {
+    if (!iParam.Adaptive) {
+        // Round faces sink by a sixth, but a round rim, as of a blade, recedes by two lengths.
+        constexpr double MostLengths = 0.5;
+        if (!iParam.PreserveSharpEdges || !iParam.IsProjectionNeeded) return {};
+        return MostLengths * WantedLength(iParam, mesh);
+    }
     // So far from the surface lie triangles whose edges suit its curvature. Where they don't, as beside the long edges
     // of a machined part, they would cut far more off.
     constexpr double MostTolerances = 2.0, MostRounded = 0.6;
@@ -627,7 +633,7 @@ ExitCode RemeshRepeatedly(const Remesh::Input& iParam, std::uint32_t iterations,
     Remesh::Input input = iParam;
     ThrowIfStopped(iParam.ProgressBar);
     Findings findings;
-    const std::optional<double> reach = FindReach(iParam);
+    const std::optional<double> reach = FindReach(iParam, mesh);
     std::vector<std::uint8_t> harmCounts;  // each time, more is held there
     KnownHarm harm;
     const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {

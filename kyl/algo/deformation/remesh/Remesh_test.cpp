@@ -85,6 +85,16 @@ TEST(Remesh, KeepsSharpEdges) {
     EXPECT_GT(ShareOfEdgesBetween(mesh, 0.075, 0.225), 0.95);
 }
 
+// Its rim bends too gently to be sharp, and is narrower than the edges are long.
+TEST(Remesh, WithSharpEdgesAFlatPebbleKeepsItsRim) {
+    const Mesh pebble = Shapes::Mapped(
+        Shapes::Sphere(4), [](const GPointDouble& p) { return GPointDouble(50.0 * p.x, 20.0 * p.y, 4.0 * p.z); });
+    const Mesh mesh = Remeshed(pebble, {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 4});
+    ExpectSolid(mesh);
+    EXPECT_GT(mesh.ComputeVolume(), 0.97 * pebble.ComputeVolume());
+    EXPECT_LT(mesh.GetTriangleCount(), 0.7 * pebble.GetTriangleCount());
+}
+
 TEST(Remesh, WithSharpEdgesAPinThinnerThanTheEdgesStaysRound) {
     const Mesh pin = Shapes::Cylinder(0.5, 10.0, 20, 8);
     const Mesh mesh = Remeshed(pin, {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 1.2});
