@@ -21,7 +21,7 @@ struct CloudSeparateWithBox {
         const Data::Cloud::PointCloud& InputCloud;
         const Data::Line::Multiline& InputProfile;
         const Math::Algebra::GVector3& ExtrusionDirection;                  // its sign doesn't matter
-        std::optional<Math::Algebra::GPointDouble> PointOnFirstPlane = {};  // where the solid ends
+        std::optional<Math::Algebra::GPointDouble> PointOnFirstPlane = {};  // where the solid ends; only with both
         std::optional<Math::Algebra::GPointDouble> PointOnSecondPlane = {};
         std::optional<Math::Algebra::GPointDouble> CameraPoint = {};  // from which the profile widens
         General::Thermometer* ProgressBar = nullptr;
