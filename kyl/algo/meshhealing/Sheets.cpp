@@ -110,6 +110,7 @@ void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners) {
         return owners.find(Data::ExtraData::GetLayeredIndex(mesh, side.Owner));
     };
     struct Joint {
+        bool AreOpposed;
         double Bend;  // the cosine of the angle between the two, as seen along the edge
         const EdgeTable::Side *First, *Second;
     };
@@ -121,14 +122,16 @@ void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners) {
             const GVector3 way = mesh.GetTriangle(side.Owner).Corner(PreviousCorner(side.Edge)) - start;
             return (way - Dot(way, along) * along).Normalized();
         };
+        const bool isEven = sides.size() % 2 == 0;  // then parts may only touch here, and their faces tell which
         std::vector<Joint> joints;
         for (const EdgeTable::Side& a : sides) {
             mesh.GetTriangle(a.Owner).Neighbor[a.Edge] = nullptr;
             for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b)
-                if (ownerOf(a) == ownerOf(*b)) joints.push_back({Dot(across(a), across(*b)), &a, b});
+                if (ownerOf(a) == ownerOf(*b))
+                    joints.push_back({isEven && a.Rises == b->Rises, Dot(across(a), across(*b)), &a, b});
         }
-        std::ranges::stable_sort(joints, {}, &Joint::Bend);
-        for (const auto& [bend, a, b] : joints) {
+        std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.AreOpposed, j.Bend); });
+        for (const auto& [areOpposed, bend, a, b] : joints) {
             Triangle &first = mesh.GetTriangle(a->Owner), &second = mesh.GetTriangle(b->Owner);
             if (first.Neighbor[a->Edge] || second.Neighbor[b->Edge]) continue;
             first.Neighbor[a->Edge] = &second;
