@@ -25,20 +25,15 @@ namespace {
 
 bool AreEqual(const Point2D& a, const Point2D& b) { return a.x == b.x && a.y == b.y; }
 
-// Which ears are cut off first. Where the sides cross by a trace, there are spikes that are turned over. Then a true
-// ear may seem to lie between both sides of one, unless it has gone before. Where rings touch in a point, an ear that
-// ends there may reach across a ring, with none of its points inside.
-enum class Order { AsTheyCome, SpikesFirst, NoneAcrossTouches };
-
 class Triangulation {
 public:
     Triangulation(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
-                  double tolerance, double distance, Order order)
-        : m_Places(places), m_Plane(normal), m_Tolerance(tolerance), m_Distance(distance), m_Order(order) {
+                  double tolerance, bool heedsTouches)
+        : m_Places(places), m_Plane(normal), m_Tolerance(tolerance), m_HeedsTouches(heedsTouches) {
         m_Nodes.reserve(sides.size());
         Result.Triangles.reserve(sides.size());
         FindRings(std::move(sides));
-        if (order == Order::NoneAcrossTouches)
+        if (heedsTouches)
             for (const Node& node : m_Nodes) m_Former.emplace_back(node.Previous, node.Next);
         for (const Node& node : m_Nodes)
             m_Rounding = std::max({m_Rounding, 1e-14 * std::abs(node.Place.x), 1e-14 * std::abs(node.Place.y)});
@@ -190,8 +185,7 @@ private:
             const Point2D& to = m_Nodes[n].Place;
             if (!LeadsInside(n, from) || !LeadsInside(hole, to) || IsCut(from, to, ring) || IsCut(from, to, hole))
                 continue;
-            if (m_Order == Order::NoneAcrossTouches && (IsAnyKeepingOut(from, to) || IsAnyKeepingOut(to, from)))
-                continue;
+            if (m_HeedsTouches && (IsAnyKeepingOut(from, to) || IsAnyKeepingOut(to, from))) continue;
             if (std::ranges::any_of(otherHoles, [&](const Ring& r) { return IsCut(from, to, r.Rightmost); })) continue;
             target = n;
             break;
@@ -216,7 +210,7 @@ private:
 
     // ---- Ears
 
-    // Whether other points must keep away from an ear by the distance, or by what rounding does, or just out of it.
+    // Whether other points must keep away from an ear by the tolerance, or by what rounding does, or just out of it.
     // Spikes have no area, so nothing can lie in them.
     enum class Rule { Spike, Wide, Clear, Clean, Convex, Any };
 
@@ -245,7 +239,7 @@ private:
         if (rule == Rule::Any) return true;
         const Point2D &a = m_Nodes[m_Nodes[n].Previous].Place, &b = m_Nodes[n].Place,
                       &c = m_Nodes[m_Nodes[n].Next].Place;
-        const double reach = rule <= Rule::Wide ? m_Distance : m_Rounding;
+        const double reach = rule <= Rule::Wide ? m_Tolerance : m_Rounding;
         if (IsNear(a, b, c, reach) || IsNear(c, a, b, reach)) return true;  // a spike without area, or a doubled point
         if (rule == Rule::Spike) return false;
         if (Orient(a, b, c) <= 0) return false;
@@ -261,7 +255,7 @@ private:
             if (p.x > right) break;
             if (m_Nodes[*other].IsGone || p.y < low || p.y > high) continue;
             if (IsNear(p, a, a, reach) || IsNear(p, b, b, reach) || IsNear(p, c, c, reach)) {
-                if (m_Order == Order::NoneAcrossTouches && ReachesAcross(a, b, c, *other, reach)) return false;
+                if (m_HeedsTouches && ReachesAcross(a, b, c, *other, reach)) return false;
                 continue;
             }
             if (isLeftOf(a, b, p) && isLeftOf(b, c, p) && isLeftOf(c, a, p)) return false;
@@ -274,7 +268,7 @@ private:
         ForEachNode(n, [&](std::uint32_t each) { m_FromLeft.push_back(each); });
         std::uint32_t count = std::uint32_t(m_FromLeft.size());
         if (count > 3) std::ranges::sort(m_FromLeft, {}, [&](std::uint32_t each) { return m_Nodes[each].Place.x; });
-        Rule rule = m_Order == Order::SpikesFirst ? Rule::Spike : Rule::Wide;
+        Rule rule = Rule::Wide;
         for (std::uint32_t tried = 0; count > 3;) {
             if (!IsEar(n, rule)) {
                 n = m_Nodes[n].Next;
@@ -288,15 +282,10 @@ private:
             count -= CutOff(n);
             if (2 * count < m_FromLeft.size())
                 std::erase_if(m_FromLeft, [&](std::uint32_t each) { return m_Nodes[each].IsGone; });
-            if (rule == Rule::Spike) {
-                n = previous;  // may be the next tip
-                tried -= std::min(tried, 1u);
-                continue;
-            }
             rule = Rule::Wide;
             tried = 0;
             n = m_Nodes[next].Next;  // two ears side by side make slivers
-            if (m_Order == Order::NoneAcrossTouches)
+            if (m_HeedsTouches)
                 for (const std::uint32_t tip : {previous, next})
                     if (!m_Nodes[tip].IsGone && IsEar(tip, Rule::Spike)) n = tip;  // else others may end in it
         }
@@ -384,11 +373,11 @@ private:
 
     const std::vector<GPointDouble>& m_Places;
     const CoordinatePlane m_Plane;
-    const double m_Tolerance, m_Distance;
-    const Order m_Order;
+    const double m_Tolerance;
+    const bool m_HeedsTouches;
     double m_Rounding = 0.0;  // above that of the places
     std::vector<Node> m_Nodes;
-    // The neighbours of each in its ring as it came; only kept for Order::NoneAcrossTouches.
+    // The neighbours of each in its ring as it came; only kept to heed touches.
     std::vector<std::pair<std::uint32_t, std::uint32_t>> m_Former;
     std::vector<Ring> m_Rings;
     std::vector<std::uint32_t> m_FromLeft;  // the nodes of the ring whose ears are being cut
@@ -399,14 +388,10 @@ private:
 
 Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
                          double tolerance) {
-    Region region;
-    for (const Order order : {Order::AsTheyCome, Order::SpikesFirst, Order::NoneAcrossTouches})
-        // Sides that cross by a trace may need another distance, and those that part by less than a trace need none.
-        for (const double share : {1.0, 0.1, 10.0, 0.01, 0.0}) {
-            region = std::move(Triangulation(sides, places, normal, tolerance, share * tolerance, order).Result);
-            if (!region.IsFolded) return region;
-        }
-    return region;
+    Region region = std::move(Triangulation(sides, places, normal, tolerance, /*heedsTouches=*/false).Result);
+    if (!region.IsFolded) return region;
+    // Where rings touch in a point, an ear that ends there may reach across a ring, with none of its points inside.
+    return std::move(Triangulation(std::move(sides), places, normal, tolerance, /*heedsTouches=*/true).Result);
 }
 
 }  // namespace kyl::Data::Surface::Details
