@@ -707,6 +707,24 @@ TEST(HealMesh, UnitesSolidsWithTrianglesOnBothSides) {
     }
 }
 
+// They count several times where they run through each other, which makes the volume negative.
+TEST(HealMesh, KeepsAFrameWhoseTunnelsAreNotCutThroughEachOther) {
+    const auto isInTunnel = [](double a, double b) { return std::max(std::abs(a - 4.0), std::abs(b - 4.0)) < 3.0; };
+    GPolyhedron frame = Without(GriddedCube(8, 8.0), [&](const GPointDouble& p) {
+        return isInTunnel(p.x, p.y) || isInTunnel(p.y, p.z) || isInTunnel(p.z, p.x);
+    });
+    GPolyhedron tunnel =
+        Without(Box({6, 6, 8}, 6, {1, 1, 0}), [](const GPointDouble& p) { return p.z == 0.0 || p.z == 8.0; });
+    tunnel.Invert(GPolyhedron::InvertTriangleNormals);
+    for (int i = 0; i < 3; ++i) {
+        frame = Together(frame, tunnel);
+        tunnel = Mapped(tunnel, [](const GPointDouble& p) { return GPointDouble(p.y, p.z, p.x); });
+    }
+    const Mesh healed = Healed(std::move(frame), 1e-6);
+    ExpectSolid(healed, -8);
+    EXPECT_NEAR(healed.ComputeVolume(), 80.0, 1e-6);
+}
+
 TEST(HealMesh, SparesAMeshWhoseEdgesAreShorterThanTenTolerances) {
     const Mesh sphere = Sphere(2);  // edges of 0.3
     for (const double tolerance : {0.02, 0.03, 0.1}) {
