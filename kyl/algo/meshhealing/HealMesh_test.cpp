@@ -707,6 +707,21 @@ TEST(HealMesh, UnitesSolidsWithTrianglesOnBothSides) {
     }
 }
 
+// Mirrored on itself, a box is its own back, but most faces are cut along their other diagonals.
+TEST(HealMesh, UnitesBoxesWhoseBacksAreCutOtherwise) {
+    const auto twoSided = [](const GPolyhedron& mesh) {
+        return Together(mesh, Mapped(mesh, [](const GPointDouble& p) { return GPointDouble(1.0 - p.x, p.y, p.z); }));
+    };
+    const GPolyhedron across = twoSided(Box({1, 3, 0.5}, 1, {0, -1, 0.25}));
+    for (const double unit : {1.0, 1e-3}) {
+        SCOPED_TRACE(unit);
+        const auto inUnit = [unit](const GPointDouble& p) { return GPointDouble(unit * p.x, unit * p.y, unit * p.z); };
+        const Mesh healed = Healed(Mapped(Together(twoSided(Cube()), across), inUnit), 1e-6 * unit);
+        ExpectSolid(healed);
+        EXPECT_NEAR(healed.ComputeVolume() / std::pow(unit, 3), 2.0, 1e-9);
+    }
+}
+
 // They count several times where they run through each other, which makes the volume negative.
 TEST(HealMesh, KeepsAFrameWhoseTunnelsAreNotCutThroughEachOther) {
     const auto isInTunnel = [](double a, double b) { return std::max(std::abs(a - 4.0), std::abs(b - 4.0)) < 3.0; };

@@ -33,7 +33,6 @@ namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
 using Data::Primitive::CornersOf;
-using Data::Primitive::NoTableIndex;
 using Data::Surface::Details::DoCrossDeeply;
 using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
@@ -51,35 +50,74 @@ Mesh LinkedPartOf(const Mesh& mesh, const Indices& triangles) {
 
 // ---- What is there twice
 
+struct Patch {
+    std::uint64_t Border = 0;  // the sum of its edges, less those that run the other way: the inner ones cancel out
+    double Volume = 0.0, Area = 0.0;
+    std::uint32_t Count = 0;  // of its triangles
+};
+
 struct Key {
-    std::array<std::uint32_t, 3> Corners;  // ascending
-    bool IsOdd;                            // the triangle runs through them the other way
-    unsigned Index;
+    std::uint64_t Border;
+    bool IsOdd;  // the patch runs along it the other way
+    unsigned Root;
 
     auto operator<=>(const Key&) const = default;
 };
 
-// For each triangle the one with the same corners that faces the other way.
-Indices FindBacks(const Mesh& mesh) {
-    std::vector<Key> sorted;
+enum class Layer : char { Only, Front, Back };
+
+// Two patches with the same border are a front and its back when they face opposite ways and hold nothing between them,
+// however they are cut. In an open body only single triangles are patches: without a back it may count as a solid with
+// a hole, and hide what is seen in it.
+std::vector<Layer> FindBacks(const Mesh& mesh, const EdgeTable& edges, double tolerance) {
+    const auto count = std::uint32_t(mesh.GetTriangleCount());
+    DisjointSets bodyOf(count), patchOf(count);
+    std::vector<bool> isOpen(count);  // by the root of the body
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides) bodyOf.unite_lock_free(sides[0].Owner, side.Owner);
+    });
+    const auto normalOf = [&](const EdgeTable::Side& side) { return mesh.GetTriangle(side.Owner).GetNormal(0); };
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() == 1 || (sides.size() == 2 && Dot(normalOf(sides[0]), normalOf(sides[1])) < 0.0))
+            isOpen[bodyOf.find(sides[0].Owner)] = true;
+    });
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() == 2 && !isOpen[bodyOf.find(sides[0].Owner)])
+            patchOf.unite_lock_free(sides[0].Owner, sides[1].Owner);
+    });
+
+    std::vector<Patch> patches(count);  // by the root
+    edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        const std::uint64_t edge = Math::Algebra::PlaceHash({double(low), double(sides[0].High), 0.0});
+        for (const EdgeTable::Side& side : sides) patches[patchOf.find(side.Owner)].Border += side.Rises ? edge : -edge;
+    });
+    const GPointDouble& origin = mesh.GetVertex(0).Position;
     for (const Triangle* const t : mesh.GetTriangles()) {
-        std::array c{t->Vertex[0]->TableIndex, t->Vertex[1]->TableIndex, t->Vertex[2]->TableIndex};
-        std::ranges::rotate(c, std::ranges::min_element(c));
-        const bool isOdd = c[1] > c[2];
-        if (isOdd) std::swap(c[1], c[2]);
-        sorted.push_back({c, isOdd, t->TableIndex});
+        Patch& patch = patches[patchOf.find(t->TableIndex)];
+        patch.Volume += Dot(t->Corner(0) - origin, Cross(t->Corner(1) - origin, t->Corner(2) - origin)) / 6.0;
+        patch.Area += t->GetArea();
+        ++patch.Count;
     }
+    const auto holdNothing = [&](const Patch& a, const Patch& b) {
+        return a.Count + b.Count == 2 || std::abs(a.Volume + b.Volume) <= 0.5 * tolerance * (a.Area + b.Area);
+    };
+    std::vector<Key> sorted;
+    for (std::uint32_t i = 0; i < count; ++i)
+        if (const std::uint64_t border = patches[i].Border; border != 0)
+            sorted.push_back({std::min(border, -border), border > -border, i});
     std::ranges::sort(sorted);
-    Indices backs(sorted.size(), NoTableIndex);
+    std::vector<Layer> layers(count);
     for (auto first = sorted.begin(), end = first; first != sorted.end(); first = end) {
-        end = std::find_if(first, sorted.end(), [&](const Key& key) { return key.Corners != first->Corners; });
+        end = std::find_if(first, sorted.end(), [&](const Key& key) { return key.Border != first->Border; });
         const auto middle = std::find_if(first, end, [](const Key& key) { return key.IsOdd; });
-        for (auto front = first, back = middle; front != middle && back != end; ++front, ++back) {
-            backs[front->Index] = back->Index;
-            backs[back->Index] = front->Index;
+        for (auto one = first, other = middle; one != middle && other != end; ++one, ++other) {
+            if (!holdNothing(patches[one->Root], patches[other->Root])) continue;
+            layers[std::min(one->Root, other->Root)] = Layer::Front;
+            layers[std::max(one->Root, other->Root)] = Layer::Back;
         }
     }
-    return backs;
+    for (std::uint32_t t = 0; t < count; ++t) layers[t] = layers[patchOf.find(t)];
+    return layers;
 }
 
 // Which of some closed sheets with two sides lie within a solid, as the walls between the shells of an onion do. The
@@ -99,13 +137,14 @@ Indices FindShells(const Mesh& mesh, const std::map<std::uint32_t, Piece>& sheet
 
 // Of sheets that have two sides, one stays. But walls between solids are there for both of them, and end on others all
 // around.
-Mesh WithoutBacks(const Mesh& mesh) {
-    const Indices backs = FindBacks(mesh);
-    const auto hasBack = [&](const EdgeTable::Side& side) { return backs[side.Owner] != NoTableIndex; };
-    if (std::ranges::count(backs, NoTableIndex) == std::ssize(backs)) return mesh;
-
+Mesh WithoutBacks(const Mesh& mesh, double tolerance) {
+    if (mesh.IsEmpty()) return mesh;
     const EdgeTable edges(mesh);
-    DisjointSets sheetOf(backs.size());
+    const std::vector<Layer> layers = FindBacks(mesh, edges, tolerance);
+    const auto hasBack = [&](const EdgeTable::Side& side) { return layers[side.Owner] != Layer::Only; };
+    if (std::ranges::count(layers, Layer::Only) == std::ssize(layers)) return mesh;
+
+    DisjointSets sheetOf(layers.size());
     const auto forEachEdge = [&](const auto& visit) {
         edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
             const auto first = std::ranges::find_if(sides, hasBack);
@@ -119,28 +158,28 @@ Mesh WithoutBacks(const Mesh& mesh) {
     struct Sheet {
         bool IsBetweenSolids = false, EndsElsewhere = false;
     };
-    std::vector<Sheet> sheets(backs.size());
+    std::vector<Sheet> sheets(layers.size());
     forEachEdge([&](std::uint32_t first, EdgeTable::Sides sides) {
         const auto others = std::ranges::count_if(sides, [&](const auto& side) { return !hasBack(side); });
         Sheet& sheet = sheets[sheetOf.find(first)];
         sheet.IsBetweenSolids |= others > 0;
-        sheet.EndsElsewhere |= others % 2 == 1 || sides.size() == 2;
+        const bool isRim = sides.size() == 2 && layers[sides[0].Owner] != layers[sides[1].Owner];
+        sheet.EndsElsewhere |= others % 2 == 1 || isRim;
     });
     std::map<std::uint32_t, Piece> alone;  // closed ones that touch nothing, by the root
     for (Triangle* const t : mesh.Convert().Triangles) {
         const std::uint32_t root = sheetOf.find(t->TableIndex);
-        if (backs[t->TableIndex] != NoTableIndex && !sheets[root].IsBetweenSolids && !sheets[root].EndsElsewhere)
+        if (layers[t->TableIndex] != Layer::Only && !sheets[root].IsBetweenSolids && !sheets[root].EndsElsewhere)
             alone[root].Add(*t);
     }
     if (!alone.empty())
         for (const std::uint32_t root : FindShells(mesh, alone)) sheets[root].IsBetweenSolids = true;
     Indices kept;
-    for (unsigned t = 0; t < backs.size(); ++t) {
+    for (unsigned t = 0; t < layers.size(); ++t) {
         const Sheet& sheet = sheets[sheetOf.find(t)];
-        if (backs[t] == NoTableIndex || backs[t] > t || (sheet.IsBetweenSolids && !sheet.EndsElsewhere))
-            kept.push_back(t);
+        if (layers[t] != Layer::Back || (sheet.IsBetweenSolids && !sheet.EndsElsewhere)) kept.push_back(t);
     }
-    return kept.size() == backs.size() ? mesh : LinkedPartOf(mesh, kept);
+    return kept.size() == layers.size() ? mesh : LinkedPartOf(mesh, kept);
 }
 
 // ---- What is closed
@@ -267,18 +306,18 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Mesh once = mesh.Clone();
     Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
-    const Mesh single = WithoutBacks(once);
+    const Mesh single = WithoutBacks(once, tolerance);
     const bool isContradictory =
         single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     ThrowIfStopped(progress);
     auto [solids, others] = Divide(single, tolerance);
-    SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others))};
+    SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others), tolerance)};
     if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {
         auto [more, rest] = Divide(capped, tolerance);
         found.HaveCaps = !more.IsEmpty();
         found.Solids.AddMesh(std::move(more), false, nullptr);
         std::erase_if(rest, [&](unsigned t) { return t >= found.Sheets.GetTriangleCount(); });
-        found.Sheets = WithoutBacks(LinkedPartOf(found.Sheets, rest));
+        found.Sheets = WithoutBacks(LinkedPartOf(found.Sheets, rest), tolerance);
     }
     if (found.Solids.IsEmpty()) return found;
     SeparateTouchingSolids(found.Solids.Convert());  // caps may have joined some
