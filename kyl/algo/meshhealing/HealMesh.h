@@ -56,8 +56,8 @@ namespace Experimental {
 // beyond the cut, also into a solid, with vertices of its own. A sheet that only ends at another surface stays as it
 // is, and so do a solid and a sheet that lie on each other, as a box and its floor. Nothing goes but what is there
 // twice, sheets that lie wholly within a solid, and a few crumbs that stand on one: less than a thousandth of the area
-// in all. An edge in which three sheets meet stays one: so a box counts as sheets when a wall in it ends all around on
-// vertices of the box. A tangle in which most triangles cross well over a hundred others isn't cut.
+// in all. An edge in which three sheets meet stays one. A tangle in which most triangles cross well over a hundred
+// others isn't cut.
 //
 // Triangles that face against their neighbours are turned. Solids face outwards, unless all triangles agree that the
 // mesh is inside out, as a room is. A closed sheet with two sides is a wall within a solid, but furniture in a room: so

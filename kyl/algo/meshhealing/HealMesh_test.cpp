@@ -470,6 +470,71 @@ TEST(HealMesh, UnitesTheShellsOfAnOnion) {
     }
 }
 
+// Of two cells along each axis, a square on each side of a cell. The square at a level of its axis, and beside that at
+// places along the next two, is there where wanted.
+template <class IsWanted>
+GPolyhedron Cupboard(const IsWanted& isWanted) {
+    Arrays squares;
+    for (const int axis : {0, 1, 2})
+        for (const int level : {0, 1, 2})
+            for (const int at : {0, 1})
+                for (const int next : {0, 1}) {
+                    if (!isWanted(axis, level, at, next)) continue;
+                    const auto first = unsigned(squares.points.size());
+                    for (const auto& [u, v] : {std::pair(0, 0), {1, 0}, {1, 1}, {0, 1}}) {
+                        GPointDouble& p = squares.points.emplace_back();
+                        p[axis] = level;
+                        p[(axis + 1) % 3] = at + u;
+                        p[(axis + 2) % 3] = next + v;
+                    }
+                    const unsigned second = level == 0 ? 3 : 1;  // all around face outwards
+                    squares.triangles.push_back({first, first + second, first + 2});
+                    squares.triangles.push_back({first, first + 2, first + 4 - second});
+                }
+    return FromArrays(squares.points, squares.triangles);
+}
+
+TEST(HealMesh, OnlyWallsWithSolidOnBothSidesGo) {
+    const struct {
+        const char* name;
+        bool (*isWanted)(int axis, int level, int at, int next);
+        double surface;
+        bool isSolid;
+    } cases[] = {
+        {"a wall", [](int axis, int level, int, int) { return level != 1 || axis == 0; }, 24, true},
+        {"crossing walls", [](int axis, int level, int, int) { return level != 1 || axis != 2; }, 24, true},
+        {"walls in all cells", [](int, int, int, int) { return true; }, 24, true},
+        {"a wall that ends on a shelf",
+         [](int axis, int level, int, int next) { return level != 1 || axis == 2 || (axis == 0 && next == 0); }, 24,
+         true},
+        {"a wall with an opening",
+         [](int axis, int level, int at, int next) { return level != 1 || axis == 1 || (axis == 0 && at + next > 0); },
+         24, true},
+        {"an open front", [](int axis, int level, int, int) { return axis != 0 || level == 0; }, 28, false},
+        {"an open front with a drawer",
+         [](int axis, int level, int at, int next) {
+             return axis != 0 || level == 0 || (level == 2 && at + next == 0);
+         },
+         29, false},
+    };
+    Random random(1);
+    for (const auto& c : cases)
+        for (const double scale : {1.0, 1000.0}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << scale);
+            const Matrix3x4 turn = random.Motion(10.0);
+            const Mesh healed = Healed(
+                Mapped(Cupboard(c.isWanted), [&](const GPointDouble& p) { return (turn * p) * scale; }), 1e-6 * scale);
+            EXPECT_NEAR(healed.ComputeSurface() / (scale * scale), c.surface, 1e-6);
+            if (c.isSolid) ExpectSolid(healed);
+        }
+}
+
+TEST(HealMesh, ARoomKeepsItsWalls) {
+    Mesh room(Cupboard([](int axis, int level, int, int) { return level != 1 || axis == 0; }));
+    room.FlipTriangleRotation(true, false);
+    EXPECT_NEAR(Healed(room, 1e-6).ComputeSurface(), 28.0, 1e-9);
+}
+
 TEST(HealMesh, KeepsACavityThatASolidReachesInto) {
     Mesh cavity = Cube(1.0, {1.0, 1.0, 1.0});
     cavity.FlipTriangleRotation(true, false);

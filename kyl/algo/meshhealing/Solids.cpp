@@ -219,6 +219,51 @@ Indices FindClosed(const Mesh& mesh) {
     return closed;
 }
 
+// Of a mesh without free edges, the walls: triangles that don't part the outside from what is closed. Only parts with
+// an edge of three triangles, five and so on can have any.
+std::vector<bool> FindWalls(const Mesh& mesh) {
+    const EdgeTable edges(mesh);
+    const auto count = std::uint32_t(mesh.GetTriangleCount());
+    DisjointSets partOf(count);
+    std::vector<std::uint32_t> atOddEdge;
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides) partOf.unite_lock_free(sides[0].Owner, side.Owner);
+        if (sides.size() % 2 == 1) atOddEdge.push_back(sides[0].Owner);
+    });
+    std::vector<bool> isWall(count), isOdd(count);  // the latter by the parts' roots
+    if (atOddEdge.empty()) return isWall;
+    for (const std::uint32_t t : atOddEdge) isOdd[partOf.find(t)] = true;
+
+    // Neighbours around an edge bound the same cell of space: triangle t with its front, 2 t, or its back, 2 t + 1.
+    DisjointSets cellOf(2 * count);
+    edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        if (!isOdd[partOf.find(sides[0].Owner)]) return;
+        const std::vector<EdgeTable::Side> around = SortAround(mesh, low, sides);
+        for (std::size_t i = 0; i < around.size(); ++i) {
+            const EdgeTable::Side &side = around[i], &next = around[(i + 1) % around.size()];
+            cellOf.unite_lock_free(2 * side.Owner + !side.Rises, 2 * next.Owner + next.Rises);
+        }
+    });
+    std::vector<double> volumes(2 * count);  // by the cells' roots; below 0 for the outside
+    for (std::uint32_t t = 0; t < count; ++t) {
+        const Triangle& triangle = mesh.GetTriangle(t);
+        const GPointDouble& origin = mesh.GetTriangle(partOf.find(t)).Corner(0);
+        const double volume =
+            Dot(triangle.Corner(0) - origin, Cross(triangle.Corner(1) - origin, triangle.Corner(2) - origin));
+        volumes[cellOf.find(2 * t)] -= volume;
+        volumes[cellOf.find(2 * t + 1)] += volume;
+    }
+    const auto isOutside = [&](std::uint32_t side) { return volumes[cellOf.find(side)] < 0.0; };
+    std::vector<bool> facesOutwards(count);  // by the parts' roots: others are rooms, whose walls are seen from within
+    for (std::uint32_t t = 0; t < count; ++t)
+        if (isOutside(2 * t) && !isOutside(2 * t + 1)) facesOutwards[partOf.find(t)] = true;
+    for (std::uint32_t t = 0; t < count; ++t) {
+        const std::uint32_t part = partOf.find(t);
+        isWall[t] = isOdd[part] && facesOutwards[part] && isOutside(2 * t) == isOutside(2 * t + 1);
+    }
+    return isWall;
+}
+
 double AreaOf(const Piece& piece) {
     double area = 0.0;
     for (const Triangle* const t : piece.Triangles) area += t->GetArea();
@@ -275,29 +320,33 @@ void TurnOddOnes(Mesh& mesh) {
         if (isTurned[t]) mesh.GetTriangle(t).Invert(AllThatTurnsAlong);
 }
 
-// Takes the solids out of a mesh. Their triangles, if any, by their indices.
+// Takes the solids out of a mesh. Walls end on these all around, where a cap would double them.
 struct Divided {
     Mesh Solids;
-    Indices Others;
+    Indices Walls, Others;
 };
 
 Divided Divide(const Mesh& mesh, double tolerance) {
-    std::vector<bool> isSolid(mesh.GetTriangleCount());
+    std::vector<bool> isOther(mesh.GetTriangleCount(), true);
     Divided found;
     if (const Indices closed = FindClosed(mesh); !closed.empty()) {
         Mesh part = LinkedPartOf(mesh, closed);
+        const std::vector<bool> isWall = FindWalls(part);
+        Indices outer, solid;
+        for (unsigned i = 0; i < closed.size(); ++i) (isWall[i] ? found.Walls : outer).push_back(closed[i]);
+        if (!found.Walls.empty()) part = LinkedPartOf(mesh, outer);
         TurnOddOnes(part);
         const std::vector<bool> isOfSolid = FindSolid(part, tolerance);
-        Indices solid;
         for (unsigned i = 0; i < isOfSolid.size(); ++i) {
             if (!isOfSolid[i]) continue;
             solid.push_back(i);
-            if (i < closed.size()) isSolid[closed[i]] = true;
+            if (i < outer.size()) isOther[outer[i]] = false;
         }
         found.Solids = LinkedPartOf(part, solid);
     }
-    for (unsigned t = 0; t < isSolid.size(); ++t)
-        if (!isSolid[t]) found.Others.push_back(t);
+    for (const unsigned t : found.Walls) isOther[t] = false;
+    for (unsigned t = 0; t < isOther.size(); ++t)
+        if (isOther[t]) found.Others.push_back(t);
     return found;
 }
 
@@ -310,15 +359,17 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     const bool isContradictory =
         single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     ThrowIfStopped(progress);
-    auto [solids, others] = Divide(single, tolerance);
+    auto [solids, walls, others] = Divide(single, tolerance);
     SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others), tolerance)};
     if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {
-        auto [more, rest] = Divide(capped, tolerance);
+        auto [more, inner, rest] = Divide(capped, tolerance);
+        rest.insert(rest.end(), inner.begin(), inner.end());
         found.HaveCaps = !more.IsEmpty();
         found.Solids.AddMesh(std::move(more), false, nullptr);
         std::erase_if(rest, [&](unsigned t) { return t >= found.Sheets.GetTriangleCount(); });
         found.Sheets = WithoutBacks(LinkedPartOf(found.Sheets, rest), tolerance);
     }
+    if (!walls.empty()) found.Sheets.AddMesh(WithoutBacks(LinkedPartOf(single, walls), tolerance), false, nullptr);
     if (found.Solids.IsEmpty()) return found;
     SeparateTouchingSolids(found.Solids.Convert());  // caps may have joined some
     found.WereInsideOut = TurnOutwards(found.Solids, progress) && !isContradictory;

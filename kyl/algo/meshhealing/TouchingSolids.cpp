@@ -36,7 +36,8 @@ auto OrderAmongEquals(const Spoke& spoke) {
     return std::tuple(spoke.Side.Rises, spoke.Side.Rises ? owner : -owner);
 }
 
-// The triangles around an edge, by rising angles about the axis from the earlier vertex to the later one.
+}  // namespace
+
 std::vector<EdgeTable::Side> SortAround(const Mesh& mesh, std::uint32_t low, EdgeTable::Sides sides) {
     // In radians; the latter for triangles that are hardly higher than the contact tolerance.
     constexpr double FullTurn = 2.0 * std::numbers::pi, MostUncertain = 1e-4;
@@ -72,6 +73,8 @@ std::vector<EdgeTable::Side> SortAround(const Mesh& mesh, std::uint32_t low, Edg
     for (const Spoke& spoke : spokes) around.push_back(spoke.Side);
     return around;
 }
+
+namespace {
 
 // Which pieces, by the roots of their triangles, have a border or a fin, or aren't oriented alike.
 std::vector<bool> FindOpenPieces(const EdgeTable& edges, DisjointSets& pieceOf) {
