@@ -968,18 +968,24 @@ TEST(Mesh3D, SurfacesGoOnBehindTheirHorizon) {
 
 // From above, its rim is a second layer that faces away, and rightly so.
 TEST(Mesh3D, APanelWithAFoldedRimStaysWhole) {
-    Random random(1);
-    Points points;
-    const auto add = [&](double x, double y, double z) { points.push_back(GPointDouble(x, y, z)); };
-    for (const GPointDouble& p : Grid(51, 51)) {
-        const double x = p.x + random.Number(-0.3, 0.3), y = p.y + random.Number(-0.3, 0.3);
-        add(x, y, 0);
-        if (p.x > 0 && p.x < 8) add(50, y, -x);
-        if (p.x > 43) add(x, y, -8);
+    const struct { double gap, spacing, deviation; } cases[] = {{8, 0, 0}, {8, -2, 0.4}, {4, -2, 0.4}, {2, 0, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.gap << ", " << c.spacing);
+        Random random(1);
+        Points points;
+        const auto add = [&](double x, double y, double z) { points.push_back(GPointDouble(x, y, z)); };
+        for (const GPointDouble& p : Grid(51, 51)) {
+            const double x = p.x + random.Number(-0.3, 0.3), y = p.y + random.Number(-0.3, 0.3);
+            add(x, y, 0);
+            if (p.x > 0 && p.x < c.gap) add(50, y, -x);
+            if (p.x > 43) add(x, y, -c.gap);
+        }
+        Mesh mesh = MeshOf(points, c.spacing, c.deviation);
+        if (c.spacing == 0) {
+            EXPECT_EQ(mesh.GetVertexCount(), points.size());
+        }
+        EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).size(), 1u);  // around the outside
     }
-    Mesh mesh = MeshOf(points, 0.0);
-    EXPECT_EQ(mesh.GetVertexCount(), points.size());
-    EXPECT_EQ(MeshHole_Helpers::ExtractAllHoles(mesh, nullptr).size(), 1u);  // around the outside
 }
 
 // Seen aslant, one of its walls faces away, and rightly so.

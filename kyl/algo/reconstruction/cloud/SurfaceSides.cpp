@@ -19,11 +19,13 @@
 #include <cassert>
 #include <cmath>
 #include <cstdint>
+#include <numeric>
 #include <tuple>
 #include <utility>
 #include <vector>
 
 #include "kyl/data/primitive/tetra/GContTri.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
@@ -356,71 +358,80 @@ void DirectOutwards(GPolyVolum& volume, const std::vector<bool>& isInside) {
 
 // ---- Single layers
 
-std::vector<std::vector<const GContTri*>> FindPieces(const GPolyCont& contour) {
+// Triangles that hang together by links along which areLinked(from, to) holds.
+template <class AreLinked>
+std::vector<std::vector<const GContTri*>> FindPieces(const GPolyCont& contour, const AreLinked& areLinked) {
     std::vector<std::vector<const GContTri*>> pieces;
     std::vector<bool> isKnown(contour.Triangles.size());
-    const auto add = [&](std::vector<const GContTri*>& piece, const GContTri* t) {
-        if (!t || isKnown[t->TableIndex]) return;
-        isKnown[t->TableIndex] = true;
-        piece.push_back(t);
-    };
     for (const GContTri* const first : contour.Triangles) {
         if (isKnown[first->TableIndex]) continue;
-        std::vector<const GContTri*>& piece = pieces.emplace_back();
-        add(piece, first);
+        isKnown[first->TableIndex] = true;
+        std::vector<const GContTri*>& piece = pieces.emplace_back(1, first);
         for (std::size_t next = 0; next < piece.size(); ++next)
-            for (unsigned i = 0; i < 3; ++i)
-                if (const Data::Primitive::GEdge* const twin = piece[next]->GetElm(i)->Twin)
-                    add(piece, twin->GetParentTriangle());
+            for (unsigned i = 0; i < 3; ++i) {
+                const Data::Primitive::GEdge* const twin = piece[next]->GetElm(i)->Twin;
+                const GContTri* const t = twin ? twin->GetParentTriangle() : nullptr;
+                if (!t || isKnown[t->TableIndex] || !areLinked(piece[next], t)) continue;
+                isKnown[t->TableIndex] = true;
+                piece.push_back(t);
+            }
     }
     return pieces;
 }
 
-// The vertices, seen from the front. Cells as large as the room of four of them are hardly empty.
+// The surface, seen from its front.
 class View {
 public:
-    View(const GPolyVolum& volume, const GVector3& front, double cellArea)
-        : m_Front(front),
+    View(const GPolyCont& contour, const GVector3& front)
+        : m_Contour(contour),
           m_Right(Cross(front, std::abs(front.x) < 0.5 ? GVector3::XDir : GVector3::YDir).Normalized()),
-          m_Side(std::sqrt(cellArea)) {
-        for (const TetraVertex* const v : volume.Vertices)
-            if (!v->GetAttribInternal()) m_Seen.push_back(Locate(*v));
-        oneapi::tbb::parallel_sort(m_Seen.begin(), m_Seen.end());
-    }
-    double GetCoveredArea() const {
-        double count = 0.0;
-        for (std::size_t i = 0; i < m_Seen.size(); ++i) count += i == 0 || CellOf(m_Seen[i]) != CellOf(m_Seen[i - 1]);
-        return count * m_Side * m_Side;
-    }
-    // Whether another layer lies before or behind the vertex, farther than by noise or on a slope.
-    bool IsOneOfTwoLayers(const TetraVertex& v) const {
-        constexpr double least = 2.0;
-        const auto inCell = std::ranges::equal_range(m_Seen, CellOf(Locate(v)), {}, CellOf);
-        return std::get<2>(inCell.back()) - std::get<2>(inCell.front()) > least;
+          m_Up(Cross(front, m_Right)),
+          m_Tree(AllOf(contour), [&](std::uint32_t t) {
+              GBBox box;
+              for (const GPointDouble& p : CornersOf(*contour.Triangles[t])) box.Update(p);
+              return box;
+          }) {}
+    // Whether another triangle lies before or behind the middle of this one.
+    bool IsOneOfTwoLayers(const GContTri& t) const {
+        const auto [p, q, r] = CornersOf(t);
+        const GPointDouble middle = p + ((q - p) + (r - p)) / 3.0;
+        GBBox place;
+        place.Update(middle);
+        return m_Tree.MeetsAny(place, [&](std::uint32_t other) {
+            if (other == t.TableIndex) return false;
+            const auto [a, b, c] = CornersOf(*m_Contour.Triangles[other]);
+            const auto isLeftOf = [&](const GPointDouble& from, const GPointDouble& to) {
+                return (to.x - from.x) * (middle.y - from.y) > (middle.x - from.x) * (to.y - from.y);
+            };
+            return isLeftOf(a, b) == isLeftOf(b, c) && isLeftOf(b, c) == isLeftOf(c, a);
+        });
     }
 
 private:
-    using Place = std::tuple<std::int64_t, std::int64_t, double>;  // the cell and the depth, in sides
-    static std::pair<std::int64_t, std::int64_t> CellOf(const Place& p) { return {std::get<0>(p), std::get<1>(p)}; }
-    Place Locate(const TetraVertex& v) const {
-        const GVector3 p = GVector3(v.Position) / m_Side;
-        return {std::llround(Dot(p, m_Right)), std::llround(Dot(p, Cross(m_Front, m_Right))), Dot(p, m_Front)};
+    static std::vector<std::uint32_t> AllOf(const GPolyCont& contour) {
+        std::vector<std::uint32_t> all(contour.Triangles.size());
+        std::iota(all.begin(), all.end(), 0u);
+        return all;
+    }
+    std::array<GPointDouble, 3> CornersOf(const GContTri& t) const {
+        const auto cornerAt = [&](unsigned i) {
+            const GVector3 p(t.GetVertex(i)->Position);
+            return GPointDouble(Dot(p, m_Right), Dot(p, m_Up), 0.0);
+        };
+        return {cornerAt(0), cornerAt(1), cornerAt(2)};
     }
 
-    GVector3 m_Front, m_Right;
-    double m_Side;
-    std::vector<Place> m_Seen;
+    const GPolyCont& m_Contour;
+    GVector3 m_Right, m_Up;
+    Data::Surface::Details::BoxTree m_Tree;
 };
 
-// From where the surface is a single layer, if pieces of it face both ways all the same. Else null.
-GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
-    constexpr double mostLayers = 1.25;                       // the roughest land has 1.2, what was seen all around 2
-    constexpr double mostTurned = 0.25, fewestTurned = 0.01;  // of the area. Beyond it, these are two sides of a wall
-    // A round surface goes on behind its horizon: it faces away there, steeply, and yet isn't turned. A ball gets no
-    // flatter than a cosine of 0.5 before there are 1.25 layers, and bumps add some.
-    constexpr double steepest = 0.75;
-    constexpr int steps = 5;  // of the mean normal
-    const auto pieces = FindPieces(contour);
+// From where the surface is a single layer, at least where parts of it face away. Else null: the back of a block, or of
+// a folded rim, lies behind its front.
+GVector3 FindFrontOfLayer(const GPolyCont& contour) {
+    constexpr double fewestTurned = 0.001;  // of the area, in single triangles
+    constexpr int steps = 5;                // of the mean normal
+    const auto pieces = FindPieces(contour, [](const GContTri*, const GContTri*) { return true; });
     assert(!pieces.empty());
     GVector3 front;
     for (const GContTri* const t : *std::ranges::max_element(pieces, {}, &std::vector<const GContTri*>::size))
@@ -435,26 +446,20 @@ GVector3 FindFrontOfLayer(const GPolyVolum& volume, const GPolyCont& contour) {
     }
     front.Normalize();
 
-    double seen = 0.0, turned = 0.0, turnedOrBack = 0.0;  // areas, as seen from the front
-    for (const GContTri* const t : contour.Triangles) seen += std::abs(Dot(AreaVectorOf(*t), front));
-    if (!(seen > 0.0)) return {};  // what is closed has no front
-    const View view(volume, front, 4.0 * seen / volume.Vertices.size());
-    for (const auto& piece : pieces) {
-        double towards = 0.0, away = 0.0, back = 0.0;
+    const View view(contour, front);
+    const auto areaOf = [&](const GContTri* t) { return Dot(AreaVectorOf(*t), front); };  // below 0: it faces away
+    const auto faceAway = [&](const GContTri* a, const GContTri* b) { return areaOf(a) < 0.0 && areaOf(b) < 0.0; };
+    double seen = 0.0, turned = 0.0;
+    for (const auto& piece : FindPieces(contour, faceAway)) {
+        double area = 0.0, alone = 0.0;
         for (const GContTri* const t : piece) {
-            const GVector3 areaVector = AreaVectorOf(*t);
-            const double area = Dot(areaVector, front);
-            if (std::abs(area) <= steepest * areaVector.Length()) continue;
-            if (area > 0.0)
-                towards += area;
-            else  // the back of a block isn't turned
-                (view.IsOneOfTwoLayers(*t->GetVertex(0)) ? back : away) -= area;
+            area += std::abs(areaOf(t));
+            if (areaOf(t) < 0.0 && !view.IsOneOfTwoLayers(*t)) alone -= areaOf(t);
         }
-        turned += std::min(towards, away);  // whole pieces are turned later
-        turnedOrBack += std::min(towards, away + back);
+        seen += area;
+        if (alone > 0.5 * area) turned += area;
     }
-    const bool isSomeTurned = turned > fewestTurned * seen && turnedOrBack < mostTurned * seen;
-    return isSomeTurned && seen < mostLayers * view.GetCoveredArea() ? front : GVector3();
+    return turned > fewestTurned * seen ? front : GVector3();
 }
 
 void Direct(GPolyVolum& volume, const GVector3& front) {
@@ -500,7 +505,7 @@ bool FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progre
         DirectOutwards(volume, division.IsInside);
         return true;
     }
-    const GVector3 front = FindFrontOfLayer(volume, contour);
+    const GVector3 front = FindFrontOfLayer(contour);
     if (front.equals(GVector3::NullVector)) return false;
     Direct(volume, front);
     return true;
