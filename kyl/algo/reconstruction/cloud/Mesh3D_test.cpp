@@ -971,7 +971,7 @@ TEST(Mesh3D, APanelWithAFoldedRimStaysWhole) {
     const struct { double gap, spacing, deviation; } cases[] = {{8, 0, 0}, {8, -2, 0.4}, {4, -2, 0.4}, {2, 0, 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.gap << ", " << c.spacing);
-        Random random(1);
+        Random random(8);
         Points points;
         const auto add = [&](double x, double y, double z) { points.push_back(GPointDouble(x, y, z)); };
         for (const GPointDouble& p : Grid(51, 51)) {
