@@ -104,13 +104,14 @@ bool CutCrossings(Mesh& mesh, std::uint32_t sheetTriangles, double tolerance, Th
 }
 
 // Where sheets or solids cross, each goes on with its own triangles, and a sheet that meets itself goes straight on.
-// Each is a set, by the layered indices that its triangles had before the cut.
+// Each is a set, by the layered indices that its triangles had before the cut. Only what is left over, where another
+// one's triangle stayed of two, goes on there.
 void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners) {
     const auto ownerOf = [&](const EdgeTable::Side& side) {
         return owners.find(Data::ExtraData::GetLayeredIndex(mesh, side.Owner));
     };
     struct Joint {
-        bool AreOpposed;
+        int Misfit;   // 2 between two of them, and 1 if they face opposite ways
         double Bend;  // the cosine of the angle between the two, as seen along the edge
         const EdgeTable::Side *First, *Second;
     };
@@ -126,12 +127,13 @@ void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners) {
         std::vector<Joint> joints;
         for (const EdgeTable::Side& a : sides) {
             mesh.GetTriangle(a.Owner).Neighbor[a.Edge] = nullptr;
-            for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b)
-                if (ownerOf(a) == ownerOf(*b))
-                    joints.push_back({isEven && a.Rises == b->Rises, Dot(across(a), across(*b)), &a, b});
+            for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b) {
+                const int misfit = 2 * (ownerOf(a) != ownerOf(*b)) + (isEven && a.Rises == b->Rises);
+                joints.push_back({misfit, Dot(across(a), across(*b)), &a, b});
+            }
         }
-        std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.AreOpposed, j.Bend); });
-        for (const auto& [areOpposed, bend, a, b] : joints) {
+        std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.Misfit, j.Bend); });
+        for (const auto& [misfit, bend, a, b] : joints) {
             Triangle &first = mesh.GetTriangle(a->Owner), &second = mesh.GetTriangle(b->Owner);
             if (first.Neighbor[a->Edge] || second.Neighbor[b->Edge]) continue;
             first.Neighbor[a->Edge] = &second;
