@@ -391,7 +391,6 @@ TEST(BestFit, NoiseMovesNothingAlongPlanesTubesAndBalls) {
     }
 }
 
-// It is three spacings thick. Nothing holds it in its plane but the rounded surface around its edges.
 // The ripples of a heap hold it, although the normals of so few points hardly show them.
 TEST(BestFit, JoinsSparseScansOfAHeap) {
     const GPointDouble low, high(40, 30, 9);
@@ -417,6 +416,7 @@ TEST(BestFit, JoinsSparseScansOfAHeap) {
     }
 }
 
+// It is three spacings thick. Nothing holds it in its plane but the rounded surface around its edges.
 TEST(BestFit, JoinsScansOfAThinPanel) {
     const GPointDouble size(100, 80, 4);
     Random random(1);

@@ -52,10 +52,6 @@ std::unordered_map<std::uint32_t, int> SizesOfPieces(GPolyhedron& mesh) {
 
 int ToCount(double count) { return count > 0.0 ? int(std::min(count, double(INT_MAX))) : 0; }
 
-// In triangles. Where a merge leaves an old grid only the outermost cells of its rim, these make a row of separate
-// rhombs, along which the stitching would cut slits.
-constexpr int SmallestPiece = 3;
-
 Meshes MeshGrids(Scanner::GridTable& table, std::uint32_t minTriangles, Thermometer* progress) {
     Meshes meshes(table.GetNumberOfGrids());
     const auto meshGrid = [&](unsigned k) {
@@ -63,7 +59,7 @@ Meshes MeshGrids(Scanner::GridTable& table, std::uint32_t minTriangles, Thermome
         grid.ComputeCurvatureNew(GridHex::CurvatureType::SmoothedCubic);
         std::unique_ptr<GPolyhedron> mesh(grid.CreateGPoly({.WithScanningScore = true, .SkipPinchedVertices = true}));
         if (mesh->Triangles.size() < minTriangles) return;
-        RemoveSmallPieces(*mesh, std::max(ToCount(minTriangles), SmallestPiece));
+        RemoveSmallPieces(*mesh, ToCount(minTriangles));
         if (mesh->Triangles.size() > 0) meshes[k] = std::move(mesh);
     };
     TBBHelper::ParallelForEach(Indices(0, table.GetNumberOfGrids(), 1), meshGrid, progress);

@@ -15,8 +15,8 @@ class GridTable;
 namespace kyl::GridFinalize {
 
 // Meshes each grid, reduces the meshes, stitches them, and treats the result as the options say. The caller owns it.
-// Scraps of one or two triangles are left out of the meshes. Pinholes at the seams, too small for a missing cell, are
-// always closed. Only the remeshing reads the cloud. The grids' curvature scores are computed anew.
+// Pinholes at the seams, too small for a missing cell, are always closed. Only the remeshing reads the cloud. The
+// grids' curvature scores are computed anew.
 //
 // Null when no grid gives enough triangles, for an unknown treatment, and when the remeshing fails. A requested stop
 // throws Exception::E_Escape. The result doesn't depend on the number of threads.

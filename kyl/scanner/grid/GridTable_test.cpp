@@ -454,24 +454,6 @@ TEST(GridFinalize, AStepIsWholeHoweverItIsSeenOtherwise) {
         }
 }
 
-// With little smoothing, the first grid may keep no more than the outermost cells of its rim.
-TEST(GridFinalize, ANarrowRimCutsNoSlits) {
-    for (int i = 0; i < 12; ++i) {
-        const double width = 20.0 + 0.1 * i;
-        GridOptions options;
-        options.SmoothingFactor = 1;
-        GridTable table(0.8, options);
-        for (const double degrees : {-30.0, 0.0}) {
-            const double slope = std::tan(degrees * std::numbers::pi / 180.0), across = width / std::hypot(1.0, slope);
-            SimulatedScanner scanner{.Height = [&](double x, double) { return -slope * x; }};
-            Scan(table, Turned(scanner.Pass({}, Y, 101, X, unsigned(across / scanner.Spacing) + 1), -degrees));
-        }
-        const Mesh mesh = table.FinalizeMesh({}, {}, nullptr);
-        EXPECT_EQ(EulerNumber(mesh), 1) << width;
-        EXPECT_NEAR(mesh.Convert().GetSurface(), 25.0 * width, 50.0) << width;
-    }
-}
-
 TEST(GridFinalize, ABallScannedFromSixSidesIsClosed) {
     constexpr double Radius = 10.0;
     SimulatedScanner scanner{
