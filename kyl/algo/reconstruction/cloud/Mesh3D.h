@@ -8,7 +8,7 @@
 //
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
 // points lie off it. It then faces the scanner, or, if nobody knows where that was, outwards, and land upwards, also
-// between houses whose streets are at least four spacings wide. So does the floor of a box without a lid, unless it is
+// between houses whose streets are some five spacings wide. So does the floor of a box without a lid, unless it is
 // about twice as deep as wide, or if long, four times. Where noise or large triangles tilt the floor, less depth is
 // enough.
 //

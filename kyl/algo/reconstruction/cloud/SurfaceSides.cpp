@@ -462,9 +462,15 @@ GVector3 FindFrontOfLayer(const GPolyCont& contour) {
     return turned > fewestTurned * seen ? front : GVector3();
 }
 
+// Gives the vertices that direction, but for those of upright walls, which may face anywhere.
 void Direct(GPolyVolum& volume, const GVector3& front) {
+    constexpr double steepest = 0.7;  // the cosine of 45 degrees
     for (TetraVertex* const v : volume.Vertices) {
         if (v->GetAttribInternal()) continue;
+        if (std::abs(Dot(v->AccumulatedNormal, front)) < steepest * v->AccumulatedNormal.Length()) {
+            v->ResetCompressedNormal();
+            continue;
+        }
         v->SetCompressedNormal(front, 2);
         if (Dot(v->AccumulatedNormal, front) < 0.0) v->AccumulatedNormal = -v->AccumulatedNormal;
     }
