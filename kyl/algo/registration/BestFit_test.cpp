@@ -391,31 +391,6 @@ TEST(BestFit, NoiseMovesNothingAlongPlanesTubesAndBalls) {
     }
 }
 
-// The ripples of a heap hold it, although the normals of so few points hardly show them.
-TEST(BestFit, JoinsSparseScansOfAHeap) {
-    const GPointDouble low, high(40, 30, 9);
-    for (unsigned seed = 1; seed <= 4; ++seed) {
-        Random random(seed);
-        const Matrix3x4 place = random.Motion(300.0);
-        const auto scan = [&] {
-            PointCloud cloud;
-            for (int i = 0; i < 5333; ++i) {
-                const double x = random.Number(low.x, high.x), y = random.Number(low.y, high.y);
-                const double heap = 9.0 * std::exp(-std::pow(x - 16, 2) / 60 - std::pow(y - 13, 2) / 40);
-                const double ripples = 0.3 * std::sin(1.3 * x) * std::sin(1.7 * y + 0.3 * x);
-                cloud.AddPoint(place * GPointDouble(x, y, heap + ripples + random.Gaussian(0.02)));
-            }
-            return cloud;
-        };
-        const Components scans{scan(), scan()};
-        const Matrix3x4 start = place * Nudge(2.0, 0.4 * random.Direction(), {20, 15, 0}) * place.Inverse();
-        const auto [output, code] =
-            BestFit::Compute({.Components = scans, .MaxDistance = 2.0, .Matrices = {{}, start}});
-        ASSERT_EQ(code, Code::Success);
-        EXPECT_LT(LargestMove(place.Inverse() * output.Matrices[1] * place, low, high), 0.1) << seed;
-    }
-}
-
 // It is three spacings thick. Nothing holds it in its plane but the rounded surface around its edges.
 TEST(BestFit, JoinsScansOfAThinPanel) {
     const GPointDouble size(100, 80, 4);

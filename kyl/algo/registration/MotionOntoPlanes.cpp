@@ -7,7 +7,7 @@
 // so would pull the points back and forth, farther with each step. Such motions are told by two signs. The planes tilt
 // along them no more than the normals of both surfaces disagree; and where they do tilt, the other surface knows
 // nothing of it, while a true shape shows in both. These motions are taken back. All this waits until most pairs are
-// right, and ends where it lifts the points off: then a shape held them that is fainter than the noise of the normals.
+// right.
 #include "kyl/algo/registration/MotionOntoPlanes_internal.h"
 
 #include <algorithm>
@@ -55,9 +55,6 @@ constexpr double LargestNoise = 3.0;
 // The normals of two noisy surfaces agree by chance, as much as this divided by the root of their number: neighbours
 // share their points, so they count less than as many single ones.
 constexpr double ChanceOfOne = 5.0, LargestChance = 0.5;
-// Where nothing held the points, they lie as close as before once they are back; else they rise by more than this
-// factor.
-constexpr double LargestRise = 1.25;
 
 // On all cores.
 template <class F>
@@ -142,17 +139,13 @@ double RootMeanSquareWithin(std::span<const double> distances, double reach) {
     return count > 0.0 ? std::sqrt(sum / count) : 0.0;
 }
 
-// By the points that are certain. Reorders them.
-double DeviationOf(std::vector<double>& distances) {
-    const auto certain = distances.begin() + std::ptrdiff_t(CertainShare * double(distances.size()));
-    std::ranges::nth_element(distances, certain);
-    return *certain / CertainDeviations;
-}
-
 double NextReach(const Reach& reach, std::vector<double>& distances) {
     if (std::isinf(reach.LeastNext)) return 3.0 * *std::ranges::max_element(distances);  // nearly all the same
     const double typical = RootMeanSquareWithin(distances, reach.Now);
-    return std::max({ReachInDeviations * DeviationOf(distances), ReachInRootMeanSquares * typical, reach.LeastNext});
+    const auto certain = distances.begin() + std::ptrdiff_t(CertainShare * double(distances.size()));
+    std::ranges::nth_element(distances, certain);
+    return std::max(
+        {ReachInDeviations / CertainDeviations * *certain, ReachInRootMeanSquares * typical, reach.LeastNext});
 }
 
 Eigen::Index PlaceOf(std::size_t body) { return Eigen::Index(6 * (body - 1)); }
@@ -384,9 +377,7 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
         std::vector<Equations> equations;
         for (std::size_t k = 0; k < contacts.size(); ++k)
             equations.push_back(SumUp(contacts[k], heights[k], motions, centre, reach.Now));
-        const double deviation = round == 0 ? DeviationOf(distances) : 0.0;
-        reach.IsHeld |= reach.BeforeReturn > 0.0 && deviation > LargestRise * reach.BeforeReturn;
-        const bool seeksUnheld = round == 0 && reach.IsSteady && !reach.IsHeld;
+        const bool seeksUnheld = round == 0 && reach.IsSteady;
         if (seeksUnheld) {
             const double chance = ChanceOfAll(equations);
             for (std::size_t k = 0; k < contacts.size(); ++k)
@@ -394,7 +385,6 @@ std::vector<Matrix3x4> MotionsOntoPlanes(std::span<const PointsOnPlanes> contact
         }
         const WholeSystem system(contacts, equations, motions.size());
         if (seeksUnheld) unheld = FindUnheld(system);
-        if (seeksUnheld && unheld && reach.BeforeReturn == 0.0) reach.BeforeReturn = deviation;
 
         const Eigen::VectorXd steps = Solve(system, unheld, WaySinceStart(motions, sinceStart, centre));
         if (steps.size() == 0) break;

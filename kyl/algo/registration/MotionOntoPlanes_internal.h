@@ -15,10 +15,8 @@ namespace kyl::Algo::Registration {
 struct Reach {
     double Now = std::numeric_limits<double>::infinity();
     double LeastNext = std::numeric_limits<double>::infinity();
-    double LastMove = 0.0;      // of the points, the root mean square
-    bool IsSteady = false;      // it no longer shrinks, so most pairs are right
-    double BeforeReturn = 0.0;  // the deviation of the points before any went back to where they started; 0: none did
-    bool IsHeld = false;        // that was wrong, and isn't done again
+    double LastMove = 0.0;  // of the points, the root mean square
+    bool IsSteady = false;  // it no longer shrinks, so most pairs are right
 };
 
 // Points of one body, and the planes of another on which they belong. Each plane is given by a place on it, and its
