@@ -8,10 +8,10 @@
 // Without PreserveSharpEdges, these get round, by about the length of an edge; thin walls and blades also lose a few
 // such lengths of their rims. Where the new triangles would come to cross or to lie on each other, a closed piece would
 // lose a third of its volume, or the surface would move too far, it keeps its shape: its bends lose vertices only where
-// they are straight or gently round. With PreserveSharpEdges and projection, half the length of an edge is too far; in
-// an adaptive mesh, clearly more than the tolerance and half the minimum length. A few corners may still move by more.
-// If most of the mesh would have to stay as it was, the code tells. Triangles that crossed before may still do so, in
-// the same places.
+// they are straight or gently round. A scan far finer than the edges stays as fine there. With PreserveSharpEdges and
+// projection, half the length of an edge is too far; in an adaptive mesh, clearly more than the tolerance and half the
+// minimum length. A few corners may still move by more. If most of the mesh would have to stay as it was, the code
+// tells. Triangles that crossed before may still do so, in the same places.
 //
 // Triangles that are turned against their neighbours, as in some files, are turned back; after a failure, such a mesh
 // is as it was. Where they can't all agree, as on a Moebius strip, the surface gets a border across it: both its sides
