@@ -357,6 +357,17 @@ TEST(HealMesh, ASpikeThatRunsThroughTheOtherSideEndsThere) {
     }
 }
 
+TEST(HealMesh, ASolidFacesOutwardsUnlessAllItsTrianglesFaceInwards) {
+    for (const unsigned outwards : {0u, 1u, 5u}) {
+        SCOPED_TRACE(outwards);
+        Arrays cube = ToArrays(GriddedCube(2));
+        for (std::size_t i = outwards; i < cube.triangles.size(); ++i)
+            std::swap(cube.triangles[i][1], cube.triangles[i][2]);
+        const Mesh healed = Healed(FromArrays(cube.points, cube.triangles), 1e-6);
+        EXPECT_NEAR(healed.ComputeVolume(), outwards == 0 ? -1.0 : 1.0, 1e-9);
+    }
+}
+
 TEST(HealMesh, GivesSolidsThatTouchInAnEdgeOneEach) {
     const GPolyhedron pair = Together(Cube(2.0), Box({2, 2, 2}, 1, {2, 2, 0}));
     Mesh mesh = Together(pair, Cube(1.0, {1.5, 0.5, 0.5}));
@@ -559,6 +570,7 @@ TEST(HealMesh, CoversWhatSheetsInOnePlaneCovered) {
         {Sheet(1, 1), Sheet(2, 2), 4.0},
         {Sheet(3, 3), Sheet(5, 5), 25.0},
         {Sheet(4, 4), Moved(Sheet(4, 4), {3.5, 0, 0}), 30.0},
+        {Sheet(4, 4), Moved(Sheet(4, 4), {1.3, 2.7, 0}), 28.49},
     };
     for (const auto& c : cases) {
         const Mesh healed = Healed(Together(c.first, c.second), 1e-6);
@@ -672,6 +684,20 @@ TEST(HealMesh, WhatOnlyTouchesStaysAsItIs) {
         ExpectSound(healed);
         EXPECT_EQ(healed.CountPieces(false), 2u);
         EXPECT_EQ(healed.GetTriangleCount(), onIt.Triangles.size() + floor.Triangles.size());
+    }
+}
+
+// The face that they have in common stays with the floor.
+TEST(HealMesh, AFloorGoesOnBelowAnOpenBox) {
+    const auto isTop = [](const GPointDouble& p) { return p.z > 1.999; };
+    const GPolyhedron floor = Sheet(10, 10), box = Without(Box({2.6, 3.4, 2}, 4, {3.1, 2.2, 0}), isTop);
+    for (const bool isFloorFirst : {false, true}) {
+        Mesh healed = Healed(isFloorFirst ? Together(floor, box) : Together(box, floor), 1e-4);
+        ExpectSound(healed);
+        EXPECT_EQ(healed.CountPieces(false), 2u);
+        for (const Triangle* const t : healed.GetTriangles())
+            for (const Triangle* const n : t->Neighbor)
+                EXPECT_TRUE(!n || (std::abs(t->GetNormal(1).z) > 0.5) == (std::abs(n->GetNormal(1).z) > 0.5));
     }
 }
 

@@ -14,7 +14,6 @@
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
-#include "kyl/algo/meshhealing/SuppressDoubleTriangles.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -104,12 +103,13 @@ bool CutCrossings(Mesh& mesh, std::uint32_t sheetTriangles, double tolerance, Th
 }
 
 // Where sheets or solids cross, each goes on with its own triangles, and a sheet that meets itself goes straight on.
-// Each is a set, by the layered indices that its triangles had before the cut. Only what is left over, where another
-// one's triangle stayed of two, goes on there.
-void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners) {
-    const auto ownerOf = [&](const EdgeTable::Side& side) {
-        return owners.find(Data::ExtraData::GetLayeredIndex(mesh, side.Owner));
+// Each is a set, by the layered indices that its triangles had before the cut; the first ones are those of sheets.
+// Where another one's triangle stayed of two, a sheet in its plane goes on there, and else only what is left over.
+void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners, std::uint32_t sheetTriangles) {
+    const auto indexOf = [&](const EdgeTable::Side& side) {
+        return Data::ExtraData::GetLayeredIndex(mesh, side.Owner);
     };
+    constexpr double Straight = -0.999;
     struct Joint {
         int Misfit;   // 2 between two of them, and 1 if they face opposite ways
         double Bend;  // the cosine of the angle between the two, as seen along the edge
@@ -128,8 +128,11 @@ void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners) {
         for (const EdgeTable::Side& a : sides) {
             mesh.GetTriangle(a.Owner).Neighbor[a.Edge] = nullptr;
             for (const EdgeTable::Side* b = &a + 1; b != sides.data() + sides.size(); ++b) {
-                const int misfit = 2 * (ownerOf(a) != ownerOf(*b)) + (isEven && a.Rises == b->Rises);
-                joints.push_back({misfit, Dot(across(a), across(*b)), &a, b});
+                const double bend = Dot(across(a), across(*b));
+                const bool areInOnePlane =
+                    !isEven && bend < Straight && std::max(indexOf(a), indexOf(*b)) < sheetTriangles;
+                const bool areApart = !areInOnePlane && owners.find(indexOf(a)) != owners.find(indexOf(*b));
+                joints.push_back({2 * areApart + (isEven && a.Rises == b->Rises), bend, &a, b});
             }
         }
         std::ranges::stable_sort(joints, {}, [](const Joint& j) { return std::pair(j.Misfit, j.Bend); });
@@ -180,7 +183,7 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     HealMesh::Output healed{parts->WithSheets.Clone()};
     healed.Mesh.DeleteTriangleExtraData(GetHealingTypeId());
     healed.FailedPartCount = !CutCrossings(healed.Mesh, joined.GetTriangleCount(), tolerance, stages.Next());
-    LinkSheets(healed.Mesh, owners);
+    LinkSheets(healed.Mesh, owners, joined.GetTriangleCount());
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
     MeshAlignNormals::InOut linked{&healed.Mesh};
     if (MeshAlignNormals::Compute({}, linked) != MeshAlignNormals::ExitCode::Success) return {};

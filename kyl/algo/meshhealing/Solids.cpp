@@ -305,8 +305,9 @@ std::vector<bool> FindSolid(Mesh& mesh, double tolerance) {
     return isSolid;
 }
 
-// Turns those that face against most of their neighbours, as far as two triangles are alone at an edge.
-void TurnOddOnes(Mesh& mesh) {
+// Turns those that face against most of their neighbours, as far as two triangles are alone at an edge. Whether
+// there were any.
+bool TurnOddOnes(Mesh& mesh) {
     for (Triangle* const t : mesh.GetTriangles()) std::ranges::fill(t->Neighbor, nullptr);
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         if (sides.size() != 2) return;
@@ -318,12 +319,14 @@ void TurnOddOnes(Mesh& mesh) {
     constexpr short AllThatTurnsAlong = 0xFF;
     for (std::uint32_t t = 0; t < isTurned.size(); ++t)
         if (isTurned[t]) mesh.GetTriangle(t).Invert(AllThatTurnsAlong);
+    return std::ranges::count(isTurned, true) > 0;
 }
 
 // Takes the solids out of a mesh. Walls end on these all around, where a cap would double them.
 struct Divided {
     Mesh Solids;
     Indices Walls, Others;
+    bool AreContradictory = false;  // some faced against their neighbours
 };
 
 Divided Divide(const Mesh& mesh, double tolerance) {
@@ -335,7 +338,7 @@ Divided Divide(const Mesh& mesh, double tolerance) {
         Indices outer, solid;
         for (unsigned i = 0; i < closed.size(); ++i) (isWall[i] ? found.Walls : outer).push_back(closed[i]);
         if (!found.Walls.empty()) part = LinkedPartOf(mesh, outer);
-        TurnOddOnes(part);
+        found.AreContradictory = TurnOddOnes(part);
         const std::vector<bool> isOfSolid = FindSolid(part, tolerance);
         for (unsigned i = 0; i < isOfSolid.size(); ++i) {
             if (!isOfSolid[i]) continue;
@@ -356,13 +359,14 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     Mesh once = mesh.Clone();
     Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
     const Mesh single = WithoutBacks(once, tolerance);
-    const bool isContradictory =
-        single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     ThrowIfStopped(progress);
-    auto [solids, walls, others] = Divide(single, tolerance);
+    auto [solids, walls, others, isContradictory] = Divide(single, tolerance);
+    isContradictory |=
+        single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others), tolerance)};
     if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {
-        auto [more, inner, rest] = Divide(capped, tolerance);
+        auto [more, inner, rest, isMoreContradictory] = Divide(capped, tolerance);
+        isContradictory |= isMoreContradictory;
         rest.insert(rest.end(), inner.begin(), inner.end());
         found.HaveCaps = !more.IsEmpty();
         found.Solids.AddMesh(std::move(more), false, nullptr);
