@@ -881,25 +881,41 @@ TEST(HealMesh, CutsSheetsWhereTheyCross) {
     }
 }
 
-// To cut them would make millions of vertices.
-TEST(HealMesh, LeavesATangleWhereEachTriangleCrossesHundreds) {
-    constexpr unsigned Count = 800;
+// Each triangle crosses hundreds of others: to cut them would make millions of vertices.
+GPolyhedron Tangle(unsigned count) {
     std::mt19937 random(1);
     std::normal_distribution<double> normal;
     const auto onSphere = [&] { return GVector3(normal(random), normal(random), normal(random)).Normalized(); };
     Arrays tangle{{GPointDouble() + onSphere()}, {}};
-    for (unsigned i = 0; i < Count; ++i) {  // each shares a corner with the next one, which lies across the sphere
+    for (unsigned i = 0; i < count; ++i) {  // each shares a corner with the next one, which lies across the sphere
         const GVector3 across = GPointDouble() - tangle.points[2 * i] + 0.3 * onSphere();
         tangle.points.push_back(GPointDouble() + onSphere());
         tangle.points.push_back(GPointDouble() + across.Normalized());
         tangle.triangles.push_back({2 * i, 2 * i + 1, 2 * i + 2});
     }
-    const Mesh mesh = FromArrays(tangle.points, tangle.triangles);
+    return FromArrays(tangle.points, tangle.triangles);
+}
+
+TEST(HealMesh, LeavesATangle) {
+    constexpr unsigned Count = 800;
+    const Mesh mesh = Tangle(Count);
     const auto [output, code] =
         Engine::Compute({.Mesh = &mesh, .Tolerance = 1e-6, .ParallelSteps = {SplitTriangleByIntersections}});
     EXPECT_EQ(code, Engine::ExitCode::Success);
     EXPECT_EQ(output.FailedPartCount, 1u);
     EXPECT_EQ(output.Mesh.GetTriangleCount(), Count);
+}
+
+TEST(HealMesh, CutsTheOtherPartsBesideATangle) {
+    const GPolyhedron floor = Patch(3, 3, [](double u, double v) { return GPointDouble(10 + 6 * u, 6 * v, 0); });
+    const GPolyhedron wall = Patch(3, 3, [](double u, double v) { return GPointDouble(13.1, 6 * u, 6 * v - 2.9); });
+    const Mesh mesh = Together(Tangle(800), Together(floor, wall));
+    auto [healed, code] = HealMesh::Compute({&mesh, 1e-6});
+    ASSERT_EQ(code, HealMesh::ExitCode::Success);
+    EXPECT_GT(healed.FailedPartCount, 0u);
+    const auto isBeside = [&](std::uint32_t t) { return healed.Mesh.GetTriangle(t).Corner(0).x > 5.0; };
+    for (const auto& [first, second] : Details::FindDeepCrossingPairs(healed.Mesh.Convert(), 1e-5, nullptr))
+        EXPECT_FALSE(isBeside(first) && isBeside(second));
 }
 
 TEST(HealMesh, HundredsOfTrianglesOnEachOtherInAPlaneAreATangle) {

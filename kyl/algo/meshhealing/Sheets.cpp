@@ -14,6 +14,7 @@
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
+#include "kyl/algo/meshhealing/TriangleContact.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -54,12 +55,12 @@ std::optional<Parts> FindParts(const Mesh& sheets, const Mesh& solids, double to
 }
 
 // Where a surface only ends or bends at another one, or lies on a solid, neither is cut. Sheets in one plane are, and
-// then count once. The first triangles are those of sheets.
+// then count once. The first layered indices are those of sheets.
 bool GoesThrough(const TriangleIntersection& meeting, std::uint32_t sheetTriangles, double tolerance) {
     const auto& [first, second] = meeting.Triangles;
-    constexpr double Parallel = 0.99999999;  // the cosine of a hundredth of a degree
-    if (GVector3::IsCollinear(first->GetNormal(0).Normalized(), second->GetNormal(0).Normalized(), Parallel))
-        return std::max(first->TableIndex, second->TableIndex) < sheetTriangles;
+    if (SelfIntersection::AreParallel(first->GetNormal(0).Normalized(), second->GetNormal(0).Normalized()))
+        return std::max(Data::ExtraData::GetLayeredIndex(*first), Data::ExtraData::GetLayeredIndex(*second)) <
+               sheetTriangles;
 
     const SimpleSegment& line = meeting.Segments[0];
     const auto passes = [&](const Triangle& t, const Triangle& other) {
@@ -83,9 +84,10 @@ bool GoesThrough(const TriangleIntersection& meeting, std::uint32_t sheetTriangl
     return line.IsNotNull(tolerance) && passes(*first, *second) && passes(*second, *first);
 }
 
-// Cuts a mesh where it crosses itself. False where that can't be done.
+// Cuts a part where it crosses itself. False where that can't be done.
 bool CutCrossings(Mesh& mesh, std::uint32_t sheetTriangles, double tolerance, Thermometer* progress) {
     using Find = ComputeSelfIntersections;
+    mesh.DeleteTriangleExtraData(GetHealingTypeId());  // its labels name only parts, and would pass for chunks
     if (IsTangle(mesh.Convert(), progress)) return false;
     const double enlargement = Data::Surface::Details::EnlargementOf(mesh.Convert());
     const Data::Surface::Details::EnlargedScope enlarged(mesh, enlargement);  // contacts have an absolute tolerance
@@ -104,7 +106,8 @@ bool CutCrossings(Mesh& mesh, std::uint32_t sheetTriangles, double tolerance, Th
 
 // Where sheets or solids cross, each goes on with its own triangles, and a sheet that meets itself goes straight on.
 // Each is a set, by the layered indices that its triangles had before the cut; the first ones are those of sheets.
-// Where another one's triangle stayed of two, a sheet in its plane goes on there, and else only what is left over.
+// Of two triangles in one place only one stayed. At its border, a sheet in the same plane goes on, and what else is
+// left without a neighbour.
 void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners, std::uint32_t sheetTriangles) {
     const auto indexOf = [&](const EdgeTable::Side& side) {
         return Data::ExtraData::GetLayeredIndex(mesh, side.Owner);
@@ -180,9 +183,16 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
         for (const Triangle* const n : t->Neighbor)
             if (n) owners.unite_lock_free(t->TableIndex, n->TableIndex);
     const Data::ExtraData::ScopeWithLayeredIndices indices(parts->WithSheets);
-    HealMesh::Output healed{parts->WithSheets.Clone()};
-    healed.Mesh.DeleteTriangleExtraData(GetHealingTypeId());
-    healed.FailedPartCount = !CutCrossings(healed.Mesh, joined.GetTriangleCount(), tolerance, stages.Next());
+    std::optional<std::vector<Mesh>> cut = ExplodeByPartIds(parts->WithSheets, nullptr);
+    if (!cut) return {};
+    HealMesh::Output healed;
+    Thermometer* const cutting = stages.Next();
+    for (Mesh& part : *cut) {
+        ThrowIfStopped(progress);
+        Thermometer share(1.0 / double(cut->size()), cutting);
+        healed.FailedPartCount += !CutCrossings(part, joined.GetTriangleCount(), tolerance, &share);
+    }
+    healed.Mesh.AddMesh(std::move(*cut), false, nullptr);
     LinkSheets(healed.Mesh, owners, joined.GetTriangleCount());
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
     MeshAlignNormals::InOut linked{&healed.Mesh};

@@ -49,8 +49,6 @@ using Search = ComputeIntersectionTriTriType;
 
 namespace {
 
-constexpr double ParallelCosine = 0.9999999847;  // of a hundredth of a degree
-
 // "t" is 0 for the first triangle of the pair and 1 for the second.
 constexpr std::uint8_t InFaceOf(int t) { return t == 0 ? ContactLocation::OnFirst : ContactLocation::OnSecond; }
 constexpr std::uint8_t AtVertex(int t, int i) { return std::uint8_t(InFaceOf(t) | ContactLocation::Vertex0 << i); }
@@ -390,6 +388,11 @@ bool TestPairWithSharedVertices(PotentialIntersection& record, SharedVertices sh
 
 }  // namespace
 
+bool AreParallel(const GVector3& firstNormal, const GVector3& secondNormal) {
+    constexpr double LeastCosine = 0.9999999847;  // of a hundredth of a degree
+    return GVector3::IsCollinear(firstNormal, secondNormal, LeastCosine);
+}
+
 bool IsPointInTriangle(const Triangle& triangle, const GVector3& unitNormal, const GPointDouble& point, double tol) {
     if (!(std::abs(Dot(point - triangle.Corner(0), unitNormal)) <= tol)) return false;
     for (int k = 0; k < 3; ++k) {
@@ -435,7 +438,7 @@ PotentialIntersection MakeCandidate(const Triangle& a, const Triangle& b, double
     record.PlanePointSecond = second.Corner(0);
     record.NormalFirst = first.GetNormal(0).Normalized();
     record.NormalSecond = second.GetNormal(0).Normalized();
-    record.Parallel = GVector3::IsCollinear(record.NormalFirst, record.NormalSecond, ParallelCosine);
+    record.Parallel = AreParallel(record.NormalFirst, record.NormalSecond);
 
     std::array<int, 2> onFirst, onSecond;
     const SharedVertices shared = ClassifySharedVertices(first, second, onFirst, onSecond, tol);

@@ -75,6 +75,9 @@ struct PotentialIntersection {
     bool Parallel = false;
 };
 
+// Of unit normals, either way round. Triangles that are don't cross, but lie on each other.
+bool AreParallel(const GVector3& firstNormal, const GVector3& secondNormal);
+
 enum class SharedVertices { One = 0, OneWithAlignedEdges = 1, Edge = 2, All = 3, None = 4 };
 
 // Compares vertices by identity. For each triangle it gives the corner of a common vertex, and then that of the second
