@@ -546,6 +546,18 @@ TEST(HealMesh, ARoomKeepsItsWalls) {
     EXPECT_NEAR(Healed(room, 1e-6).ComputeSurface(), 28.0, 1e-9);
 }
 
+// The wall between them goes, and the rest no longer agrees.
+TEST(HealMesh, RoomsWithAHoleStayRooms) {
+    Arrays rooms = ToArrays(Together(Box({4, 2, 2}, 2, {2, 0, 0}), Box({4, 4, 2}, 2, {4, 2, 0})));
+    rooms.triangles.erase(rooms.triangles.begin() + 89);
+    for (Corners& t : rooms.triangles) std::swap(t[1], t[2]);
+    double outwards = 0.0;
+    const Mesh healed = Healed(FromArrays(rooms.points, rooms.triangles), 1e-6);
+    for (const Triangle* const t : healed.GetTriangles())
+        outwards += t->GetArea() * Dot(t->GetNormal(1), t->Corner(0) - GPointDouble(5, 3, 1));
+    EXPECT_LT(outwards, 0.0);
+}
+
 TEST(HealMesh, KeepsACavityThatASolidReachesInto) {
     Mesh cavity = Cube(1.0, {1.0, 1.0, 1.0});
     cavity.FlipTriangleRotation(true, false);

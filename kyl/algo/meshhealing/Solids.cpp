@@ -326,7 +326,6 @@ bool TurnOddOnes(Mesh& mesh) {
 struct Divided {
     Mesh Solids;
     Indices Walls, Others;
-    bool AreContradictory = false;  // some faced against their neighbours
 };
 
 Divided Divide(const Mesh& mesh, double tolerance) {
@@ -338,7 +337,7 @@ Divided Divide(const Mesh& mesh, double tolerance) {
         Indices outer, solid;
         for (unsigned i = 0; i < closed.size(); ++i) (isWall[i] ? found.Walls : outer).push_back(closed[i]);
         if (!found.Walls.empty()) part = LinkedPartOf(mesh, outer);
-        found.AreContradictory = TurnOddOnes(part);
+        TurnOddOnes(part);
         const std::vector<bool> isOfSolid = FindSolid(part, tolerance);
         for (unsigned i = 0; i < isOfSolid.size(); ++i) {
             if (!isOfSolid[i]) continue;
@@ -360,13 +359,12 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
     const Mesh single = WithoutBacks(once, tolerance);
     ThrowIfStopped(progress);
-    auto [solids, walls, others, isContradictory] = Divide(single, tolerance);
-    isContradictory |=
+    const bool isContradictory =
         single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
+    auto [solids, walls, others] = Divide(single, tolerance);
     SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others), tolerance)};
     if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {
-        auto [more, inner, rest, isMoreContradictory] = Divide(capped, tolerance);
-        isContradictory |= isMoreContradictory;
+        auto [more, inner, rest] = Divide(capped, tolerance);
         rest.insert(rest.end(), inner.begin(), inner.end());
         found.HaveCaps = !more.IsEmpty();
         found.Solids.AddMesh(std::move(more), false, nullptr);
@@ -376,7 +374,9 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     if (!walls.empty()) found.Sheets.AddMesh(WithoutBacks(LinkedPartOf(single, walls), tolerance), false, nullptr);
     if (found.Solids.IsEmpty()) return found;
     SeparateTouchingSolids(found.Solids.Convert());  // caps may have joined some
-    found.WereInsideOut = TurnOutwards(found.Solids, progress) && !isContradictory;
+    if (!TurnOutwards(found.Solids, progress) || isContradictory) return found;
+    Mesh whole = mesh.Clone();
+    found.WereInsideOut = !TurnOddOnes(whole);  // with the walls, which may have held others the right way round
     return found;
 }
 
