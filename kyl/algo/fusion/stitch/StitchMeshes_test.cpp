@@ -212,6 +212,27 @@ TEST(StitchMeshes, SidesOfABoxCloseIt) {
             }
 }
 
+// Beside its sharp edge, each flank passed for the back of the other one, and was turned over.
+TEST(StitchMeshes, SidesOfAWedgeCloseIt) {
+    const GPolyhedron wedge =
+        Shapes::FromArrays({{0, 0, 0}, {20, 0, 0}, {20, 0, 4}, {0, 10, 0}, {20, 10, 0}, {20, 10, 4}},
+                           {{0, 3, 4}, {0, 4, 1}, {0, 2, 5}, {0, 5, 3}, {1, 4, 5}, {1, 5, 2}, {0, 1, 2}, {3, 5, 4}});
+    const auto withSides = [&](int sides) {
+        return Shapes::Without(wedge, [sides](const GPointDouble& p) {
+            const std::array isOn{p.z<1e-6, p.x> 19.999, p.y<1e-6, p.y> 9.999, true};
+            return !(sides >> (std::ranges::find(isOn, true) - isOn.begin()) & 1);
+        });
+    };
+    for (int first = 1; first < 31; ++first)
+        for (int second = 31 - first; second < 31; ++second) {
+            if ((first | second) != 31) continue;
+            SCOPED_TRACE(std::to_string(first) + " " + std::to_string(second));
+            const Mesh joined = Stitched(withSides(first), withSides(second), {0.01});
+            ExpectSolid(joined);
+            EXPECT_NEAR(joined.ComputeVolume(), 400.0, 1e-6);
+        }
+}
+
 // Their outlines run side by side, and slivers may stay between them.
 TEST(StitchMeshes, AThinStripAtTheOutlineIsNoOpenSeam) {
     const GPolyhedron sheet = Shapes::Sheet(20, 20, [](double x, double) { return std::sin(0.3 * x); });

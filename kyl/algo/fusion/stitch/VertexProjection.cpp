@@ -105,19 +105,6 @@ MeshPoint NearestHit(const Mesh& mesh, const GPointDouble& p, const GVector3& fa
                    facing, reach);
 }
 
-std::vector<const Triangle*> TrianglesAt(const MeshPoint& p) {
-    const int location = LocationOn(*p.Face, p.Point);
-    std::vector<const Triangle*> triangles;
-    if (location >= Location::FirstCorner && location != Location::Nowhere)
-        WalkFan(p.Face, p.Face->Vertex[location - Location::FirstCorner],
-                [&](const Triangle& t, int) { triangles.push_back(&t); });
-    else
-        triangles.push_back(p.Face);
-    if (location >= 0 && location < Location::FirstCorner && p.Face->Neighbor[location])
-        triangles.push_back(p.Face->Neighbor[location]);
-    return triangles;
-}
-
 bool IsAnyAround(const MeshPoint& foot, const GPointDouble& p, double distance,
                  const std::function<bool(const Triangle&)>& condition) {
     constexpr int MostAround = 32;  // of the thousands in a fan, asking all for each place takes too long

@@ -40,8 +40,6 @@ GPointDouble NearestPointIn(const Triangle& t, const GPointDouble& p);
 // Both within reach. "facing" is the direction in which p's own surface faces.
 MeshPoint NearestPoint(const Mesh& mesh, const GPointDouble& p, const GVector3& facing, const Reach& reach);
 MeshPoint NearestHit(const Mesh& mesh, const GPointDouble& p, const GVector3& facing, const Reach& reach);  // along it
-// More than one for a point on an edge or a corner. There, which of them a search gives means nothing.
-std::vector<const Triangle*> TrianglesAt(const MeshPoint& p);
 // Whether it holds for the triangle at p's foot or for one around that, within the distance of p: beside a sharp edge,
 // the nearest point may be on its other side.
 bool IsAnyAround(const MeshPoint& foot, const GPointDouble& p, double distance,

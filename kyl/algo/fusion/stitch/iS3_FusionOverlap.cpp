@@ -40,6 +40,10 @@ constexpr double AlongCosine = 0.9;        // 26 degrees
 
 using Piece = std::vector<Triangle*>;
 
+GPointDouble CentreOf(const Triangle& t) {
+    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+}
+
 bool HasFreeEdge(const Triangle* t) { return !t->Neighbor[0] || !t->Neighbor[1] || !t->Neighbor[2]; }
 
 // From its least corner on, so that it doesn't matter which one comes first.
@@ -109,24 +113,21 @@ private:
     std::vector<iS3_StitchPacket> m_Packets;
 };
 
-// "feet" has, for each vertex, where it lies on the other mesh, if it does. Several triangles meet in many of these
-// places, at any angle where the meshes only touch: so the one counts that lies along best, and only if it does.
-void OrientPieces(GPolyhedron& mesh, const std::vector<MeshPoint>& feet) {
+// Turns pieces over that mostly face against the base under them. The middles of triangles tell: where corners touch
+// the base, as along a sharp edge, it may go on at any angle.
+void OrientPieces(GPolyhedron& mesh, const Mesh& base, const Reach& reach) {
     using Part = Triangle::InvertPart;
-    const auto agreementAt = [](const GVector3& normal, const MeshPoint& foot) {
-        double best = 0.0;
-        for (const Triangle* const other : TrianglesAt(foot))
-            if (const double cosine = Dot(normal, other->GetNormal(1)); std::abs(cosine) > std::abs(best))
-                best = cosine;
-        return std::abs(best) >= AlongCosine ? best : 0.0;
-    };
+    std::vector<double> agreement(mesh.Triangles.size());
+    ParallelForEach(Indices(agreement), [&](std::size_t i) {
+        const Triangle& t = *mesh.Triangles[i];
+        const MeshPoint foot = NearestPoint(base, CentreOf(t), {}, reach);
+        const double cosine = foot ? Dot(t.GetNormal(1), std::as_const(*foot.Face).GetNormal(1)) : 0.0;
+        if (std::abs(cosine) >= AlongCosine) agreement[i] = t.GetArea() * cosine;
+    });
     for (const Piece& piece : PiecesOf(mesh.Triangles)) {
-        double agreement = 0.0;
-        for (const Triangle* const t : piece)
-            for (const MeshVertex* const v : t->Vertex)
-                if (const MeshPoint& foot = feet[v->TableIndex])
-                    agreement += t->GetArea() * agreementAt(t->GetNormal(1), foot);
-        if (agreement >= 0.0) continue;
+        double sum = 0.0;
+        for (const Triangle* const t : piece) sum += agreement[t->TableIndex];
+        if (sum >= 0.0) continue;
         for (Triangle* const t : piece) t->Invert(Part::Normal | Part::CornerNormals | Part::TextureCoordinates);
     }
 }
@@ -240,7 +241,7 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
     Crumbs crumbs(base.Convert(), mesh);
     for (MeshPoint& foot : feet)
         if (!crumbs.Touch(foot.Face)) foot.Face = nullptr;
-    if (!reach.KeepTriangleOrientation) OrientPieces(mesh, feet);
+    if (!reach.KeepTriangleOrientation) OrientPieces(mesh, base, reach);
     std::vector<const Triangle*> under;
     for (const MeshPoint& foot : feet) under.push_back(foot.Face);
 
@@ -264,8 +265,7 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
             std::ranges::count_if(t->Vertex, [&](const MeshVertex* v) { return under[v->TableIndex]; });
         if (coveredCorners == 3) continue;
         const GVector3 normal = t->GetNormal(1);
-        const GPointDouble centre =
-            t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
+        const GPointDouble centre = CentreOf(*t);
         const Triangle* met = nullptr;
         if (coveredCorners > 0) {
             const MeshPoint foot = NearestPoint(base, centre, normal, reach);
