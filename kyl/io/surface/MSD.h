@@ -1,5 +1,6 @@
 // The native file of a mesh. It keeps all as it is: positions that aren't numbers, too, which other mesh formats
-// refuse.
+// refuse. But images of textures stay outside, and a loaded texture looks for its own among the temporary files: call
+// its SetFilePath with its SourcePath.
 #pragma once
 
 #include <cstdint>

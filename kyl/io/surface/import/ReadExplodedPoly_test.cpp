@@ -404,6 +404,8 @@ TEST(ReadExplodedPoly, TellsOfFacesThatATextLacks) {
         bool IsWhole;
     } cases[] = {{4, stl, "", true},
                  {4, stl, "endsolid", true},
+                 {4, stl, "acet\nendsolid", false},
+                 {4, stl, "endfacet", false},
                  {4, stl, "\n    endloop", false},
                  {4, stl, "ter loop", false},
                  {4, stl, "normal", false},

@@ -59,7 +59,7 @@ public:
         m_File.SetPosition(FileContainer::Origin::End, -std::int64_t(std::min<std::uint64_t>(Total, sizeof end)));
         const std::string_view text = General::TextScanner({end, m_File.Read(end, sizeof end, 1)}).TakeRest();
         const std::string_view word = General::TextScanner(text.substr(text.find_last_of("\r\n") + 1)).TakeWord();
-        for (const std::string_view begin : {"facet", "outer", "vertex"})
+        for (const std::string_view begin : {"facet", "outer", "vertex", "endloop", "endface"})
             ErrorCount += !word.empty() && IsWord(word, begin.substr(0, word.size()));
         m_File.SetPosition(FileContainer::Origin::Start, 0);
     }
