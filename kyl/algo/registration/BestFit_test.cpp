@@ -472,6 +472,37 @@ TEST(BestFit, HoldsACentreWhereverTheComponentIsStored) {
     EXPECT_LT(Miss(BestFit::Compute(input).Output.Matrices.at(1) * stored.Inverse()), 0.01);
 }
 
+TEST(BestFit, TurnsAboutACentreFarFromTheComponent) {
+    const Components components{HillsMesh(), HillsCloud(3'000, 1)};
+    const GPointDouble centre(-20, 8, 3);
+    const struct {
+        GVector3 Turns, Moves;  // which of them are free
+        std::optional<GVector3> Axis = {};
+    } cases[] = {{{1, 1, 1}, {0, 0, 0}},
+                 {{0, 0, 1}, {0, 0, 0}},
+                 {{1, 1, 1}, {0, 0, 1}},
+                 {{1, 1, 1}, {1, 0, 0}},
+                 {{1, 1, 1}, {1, 1, 1}, GVector3(0, 0.6, 0.8)}};
+    for (const auto& [turns, moves, axis] : cases) {
+        SCOPED_TRACE(testing::Message() << turns.x << turns.y << turns.z << moves.x << moves.y << moves.z);
+        Matrix3x4 start(centre, centre + turns, 0.02, 0);
+        start.t += 0.1 * axis.value_or(moves);
+        const auto [output, code] = BestFit::Compute({.Components = components,
+                                                      .MaxDistance = 1.0,
+                                                      .FreeTranslationX = moves.x > 0,
+                                                      .FreeTranslationY = moves.y > 0,
+                                                      .FreeTranslationZ = moves.z > 0,
+                                                      .FreeRotationX = turns.x > 0,
+                                                      .FreeRotationY = turns.y > 0,
+                                                      .FreeRotationZ = turns.z > 0,
+                                                      .Centre = centre,
+                                                      .Axis = axis,
+                                                      .Matrices = {{}, start}});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_LT(Miss(output.Matrices.at(1)), 0.02);
+    }
+}
+
 TEST(BestFit, ACentreStaysOnItsAxis) {
     const GPointDouble centre(5, 5, 0);
     const Components components{HillsMesh(), Moved(HillsCloud(3'000, 1), Nudge(5.0, {0, 0, 0.3}, centre))};
