@@ -24,6 +24,7 @@ public:
         return {s.center, s.axis, s.direction, s.length + s.width, s.width};
     }
     bool KeepsLevel() const override { return true; }
+    double GetReach(const GeneralSlotData& shape) const override { return shape.length + shape.width; }
 
     void Estimate(const Points& points, const Forced& forced, GeneralSlotData& shape) const override {
         const GVector3 across = Cross(shape.axis, shape.direction);

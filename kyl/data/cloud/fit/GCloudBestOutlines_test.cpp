@@ -98,6 +98,27 @@ TEST(GCloudBestOutlines, KeepWhatTheyAreTold) {
     }
 }
 
+TEST(GCloudBestOutlines, KeptSizesTellWhereAnEndLiesThatWasntScanned) {
+    for (const Kind kind : {Kind::Rectangle, Kind::RoundSlot, Kind::Polygon}) {
+        for (unsigned seed = 1; seed <= 12; ++seed) {
+            SCOPED_TRACE(testing::Message() << int(kind) << " " << seed);
+            const Bench bench(seed, OnTheMap);
+            Testing::Random random(seed);
+            const double unit = seed % 2 ? 1.0 : 0.001, reach = double(seed) * unit;  // of 15 from the middle
+            const Shape whole = ShapeOf(kind, 30.0 * unit, 8.0 * unit);
+            PointCloud cloud;
+            while (cloud.GetPointCount() < 40 * seed) {
+                const double u = random.Number(), v = random.Number();
+                if (const GPointDouble p = whole(u, v); p.x < reach) cloud.AddPoint(bench.Pose * p);
+            }
+            Fitted fit(bench);
+            fit.Length = 30.0 * unit, fit.Width = 8.0 * unit;
+            ASSERT_EQ(fit.Fit(kind, cloud, ForceLength | ForceWidth), 0);
+            EXPECT_LT((fit.Centre - bench.Centre()).Length(), 1e-3 * unit);
+        }
+    }
+}
+
 TEST(GCloudBestOutlines, SquaresAndLengthsAcross) {
     Bench bench(2);
     for (const Kind kind : {Kind::Rectangle, Kind::Polygon}) {

@@ -75,6 +75,25 @@ Points PulledIn(Points points, const std::vector<GVector3>& directions) {
     return points;
 }
 
+static double ExtentAlong(const Points& points, const GVector3& direction) {
+    const Deviations heights = HeightsOf(points, points[0], direction.Normalized());
+    return heights.Highest - heights.Lowest;
+}
+
+GeneralSlotData WithAnEndAtPoints(const GeneralSlotData& shape, double length, const Points& points,
+                                  const std::function<double(const GeneralSlotData&)>& squaresOf) {
+    GeneralSlotData best = shape;
+    const GVector3 across = Cross(shape.axis, shape.direction).Normalized();
+    for (const auto& [axis, size] : {std::pair(shape.direction, length), std::pair(across, shape.width)}) {
+        const GVector3 spare = std::max(size - ExtentAlong(points, axis), 0.0) / 2.0 * axis;
+        GeneralSlotData ahead = best, behind = best;
+        ahead.center += spare, behind.center -= spare;
+        for (const GeneralSlotData& moved : {ahead, behind})
+            if (squaresOf(moved) < squaresOf(best)) best = moved;
+    }
+    return best;
+}
+
 // ---- The outline
 
 Outline::Outline(OutlineKind kind, const GeneralSlotData& shape)
@@ -160,11 +179,6 @@ namespace {
 
 constexpr int MostIterations = 1000;  // ends fits that creep on
 
-double ExtentAlong(const Points& points, const GVector3& direction) {
-    const Deviations heights = HeightsOf(points, points[0], direction.Normalized());
-    return heights.Highest - heights.Lowest;
-}
-
 // Brings both vectors to length 1, and the one that is free to a right angle with the other.
 void Square(GeneralSlotData& shape, const Forced& forced) {
     shape.axis.Normalize(), shape.direction.Normalize();
@@ -214,7 +228,8 @@ GeneralSlotData StartAlong(const GVector3& direction, GeneralSlotData shape, Out
     const auto squaresOf = [&](const GeneralSlotData& start) {
         return ComputeDimension(points, Outline(kind, start)).Squares;
     };
-    return squaresOf(within) < squaresOf(around) ? within : around;
+    const GeneralSlotData& start = squaresOf(within) < squaresOf(around) ? within : around;
+    return forced.Center ? start : WithAnEndAtPoints(start, start.length, points, squaresOf);
 }
 
 class Candidate {

@@ -1,6 +1,8 @@
 // What the fits of polygons, rectangles and round slots share. For their sources only.
 #pragma once
 
+#include <functional>
+
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/fit/GeneralSlotShared.h"
 
@@ -27,6 +29,11 @@ bool HasNoEnd(const GeneralSlotData& shape, const Forced& forced, const GCloud& 
 
 // Moves the outermost points along each direction (of length 1) in to the next ones, so that strays tell no extent.
 Points PulledIn(Points points, const std::vector<GVector3>& directions);
+
+// A size that is kept reaches past the points where one of its ends has none. Then the shape is better moved until its
+// other end is at theirs. The length is that from tip to tip, and the squares those of the distances from a shape.
+GeneralSlotData WithAnEndAtPoints(const GeneralSlotData& shape, double length, const Points& points,
+                                  const std::function<double(const GeneralSlotData&)>& squaresOf);
 
 // The caller's variables for a shape.
 struct ShapeArguments {

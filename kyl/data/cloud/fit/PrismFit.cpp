@@ -70,20 +70,18 @@ Unknowns SizesOf(const GeneralSlotData& shape) {
 // From the outermost points, or without them: a single stray would make the shape too long, and take that end over.
 GeneralSlotData EstimateShape(const Points& points, const Section& section, const Forced& forced,
                               const GeneralSlotData& given) {
-    GeneralSlotData best = given;
-    double least = std::numeric_limits<double>::infinity();
-    const GVector3 across = Cross(given.axis, given.direction);
-    for (const Points& some : {points, PulledIn(points, {given.direction, across})}) {
-        GeneralSlotData shape = given;
-        section.Estimate(some, forced, shape);
+    const auto squaresOf = [&](const GeneralSlotData& shape) {
         Points seen = points;
         transformPoints(seen, GetTransf(shape.center, shape.axis, shape.direction));
         Sides sides(section.SideCount);
         section.AssignNearest(SizesOf(shape), seen, sides);
-        const double squares = section.Linearise(SizesOf(shape), seen, sides, forced).GetSumOfSquares();
-        if (squares < least) least = squares, best = shape;
-    }
-    return best;
+        return section.Linearise(SizesOf(shape), seen, sides, forced).GetSumOfSquares();
+    };
+    GeneralSlotData around = given, within = given;
+    section.Estimate(points, forced, around);
+    section.Estimate(PulledIn(points, {given.direction, Cross(given.axis, given.direction)}), forced, within);
+    const GeneralSlotData& best = squaresOf(within) < squaresOf(around) ? within : around;
+    return forced.Center ? best : WithAnEndAtPoints(best, section.GetReach(best), points, squaresOf);
 }
 
 struct Fitted {

@@ -30,6 +30,7 @@ public:
     virtual GeneralSlotData ToCaller(const GeneralSlotData& shape) const = 0;
     // Whether the centre stays level with the given one, instead of with the centroid.
     virtual bool KeepsLevel() const { return false; }
+    virtual double GetReach(const GeneralSlotData& shape) const { return shape.length; }  // from tip to tip
 
     // The centre and the sizes that aren't forced, from the outermost points. The centroid is the origin.
     virtual void Estimate(const Points& points, const Forced& forced, GeneralSlotData& shape) const = 0;
