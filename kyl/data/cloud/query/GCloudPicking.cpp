@@ -6,6 +6,7 @@
 #include <atomic>
 #include <limits>
 #include <optional>
+#include <utility>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -219,7 +220,8 @@ short IsArrayCaught(const Number* xyz, const GPointDouble& centre, std::uint32_t
 
 int GCloud::IsSelected(GCompSel& pick) {
     if (!(pick.m_SelMask & SelMask::Clouds) || GetNumber() == 0) return 0;
-    if (!GetOctree(WantsClosestToRay(pick))) {
+    // Threads may pick together, so an octree is made by the constant cloud, where the others wait for it.
+    if (!(WantsClosestToRay(pick) ? std::as_const(*this).GetOctree(true) : GetOctree(false))) {
         const Judge judge(pick);
         const auto index = ScanCloud(*this, judge, judge.GetValueToBeat());
         if (!index || (WantsClosestToRay(pick) && !pick.IsNewSelBetter(GetPoint(*index), *this))) return 0;

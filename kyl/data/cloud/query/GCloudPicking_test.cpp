@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/split/GCloudSplitEData_internal.h"
@@ -223,6 +224,26 @@ TEST(GCloudPicking, PointsOfWideCloudsAreFoundThoughTheirFloatsAreRounded) {
     for (const GPointDouble& p : cloud) {
         GCompSel pick(p, 0.0, 0, nullptr);
         EXPECT_EQ(viewer.Pick(pick), index++);
+    }
+}
+
+// The first of them makes the octree that all need.
+TEST(GCloudPicking, ThreadsMayPickTogether) {
+    const PointCloud points = Clouds::InCube(20'000, 1.0, 1);
+    const GVector3 ray(0, 0, 1);
+    const auto pick = [&](GCloud& cloud) {
+        GCompSel request({0.2, 0.3, -9}, &ray, 0.0, GCompSel::ClosestToRay, nullptr, nullptr);
+        return cloud.IsSelected(request) ? request.m_SelIndex : -1;
+    };
+    GCloud alone(points.Convert());
+    const std::vector<int> wanted(8, pick(alone));
+    for (int i = 0; i < 20; ++i) {
+        GCloud cloud(points.Convert());
+        std::vector<int> found(wanted.size());
+        std::vector<std::thread> threads;
+        for (int& index : found) threads.emplace_back([&] { index = pick(cloud); });
+        for (std::thread& thread : threads) thread.join();
+        EXPECT_EQ(found, wanted);
     }
 }
 
