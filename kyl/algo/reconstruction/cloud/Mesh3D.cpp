@@ -132,11 +132,11 @@ Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam,
 namespace {
 
 // The tetrahedra only know the absolute accuracy. That would be much in a small cloud, so it is meshed enlarged, by a
-// power of two, which rounds nothing.
+// power of two, which rounds nothing. They stand around the origin, wherever the cloud lies.
 Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const GBBox& box, double shareInDoubt) {
     using namespace Math::Utility;
     const GBBox extent = Data::Cloud::ComputeBoxWithoutStrays(iParam.CloudOfPoints.Convert());
-    const double enlargement = EnlargementFor(AccuracyWithin(extent.GetMaxDimension(), extent.GetLowerPt()));
+    const double enlargement = EnlargementFor(AccuracyWithin(extent.GetMaxDimension(), {}));
     if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), box, shareInDoubt);
 
     Mesh3D::Input input = iParam;

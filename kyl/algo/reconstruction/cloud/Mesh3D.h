@@ -38,7 +38,7 @@
 
 namespace kyl::Algo::Reconstruction {
 
-// What becomes of the holes of the surface.
+// What becomes of the holes of the surface. With a SizeTriHole, those that such triangles can't span stay open.
 enum class EHoleOption : std::uint32_t {
     KeepHoles = 0,             // only the smallest are filled, of up to 5 edges; no triangles cut off their corners
     FillInsideHoles = 1,       // all but the largest of each piece
@@ -66,6 +66,7 @@ public:
         Data::Cloud::PointCloud CloudOfPoints;  // one call at a time: its normal table may be used
 
         // How far the mesh may lie from the points; with a spacing above 0, only from those that stand for their cell.
+        // At the rim of an open surface it may end farther short of them, unless the spacing is below 0.
         // Points more than 31 times as far from the first mesh count as strays. A deviation that the noise exceeds, so
         // below four standard deviations, makes spikes; points stay out whose spikes would cut the mesh. 0: no
         // refinement.
@@ -75,8 +76,8 @@ public:
         // The spacing of the vertices, but without UnitLeafCount never finer than one for some 10 points. 0 offers
         // every point; below 0, its absolute value counts, and with a deviation all other points are then offered too.
         double MiniAverageDist = 0.0;
-        // The longest side of triangles, but for a few that the refinement makes; 0 or less: any. With two spacings
-        // or less, the mesh gets holes.
+        // The longest side of triangles, but for a few that close holes of up to 5 edges, or that the refinement makes;
+        // 0 or less: any. With two spacings or less, the mesh gets holes.
         double SizeTriHole = 0.0;
         // Leaves holes open where triangles would cut the mesh, and those of more than 5 edges that run out of sharp,
         // level corners, as most large ones do. Without it, the ragged holes of a noisy scan get patches that cross.

@@ -388,6 +388,8 @@ TEST(Mesh3D, MapCoordinates) {
             EXPECT_LE(CountFarther(points, mesh.Convert(), 0.05), 5);
         }
     }
+    const Points pearl = SurfacePoints::Sphere(5000, 0.002, 0.0, {2'600'000, 5'648'000, 400});
+    EXPECT_EQ(MeshOf(pearl, 0.0).GetTriangleCount(), 9996u);
 }
 
 TEST(Mesh3D, AsksForNoUnit) {

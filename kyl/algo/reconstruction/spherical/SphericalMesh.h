@@ -32,9 +32,11 @@ public:
         // Alpha. Triangles go whose circumradius is larger; below -1, those whose radius is more than -alpha times that
         // of the triangles around; values from -1 to 0 stand for -3.
         double FinishValue = 0.0;
-        double LowerLimit = 0.0;        // the keep length: triangles whose sides are all shorter always stay
-        double UpperLimit = 0.0;        // the maximum length: triangles with a longer side go
-        std::uint32_t FinishCount = 0;  // the piece size: pieces of up to one triangle more go
+        double LowerLimit = 0.0;  // the keep length: triangles whose sides are all shorter always stay
+        // The maximum length: triangles with a longer side go. But holes of four shorter edges are closed again, whose
+        // diagonal may be longer.
+        double UpperLimit = 0.0;
+        std::uint32_t FinishCount = 0;                // the piece size: pieces of up to one triangle more go
         General::Thermometer* ProgressBar = nullptr;  // may be null
     };
 
