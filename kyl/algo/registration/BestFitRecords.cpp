@@ -163,33 +163,38 @@ BestFitStatistics BestFitPairs::Statistics() const {
     return {std::sqrt(m_SquareSum / n), m_Sum / n, std::sqrt(m_LargestSquare), double(m_LargestIndex)};
 }
 
-// A small turn w and a move t take a point at the arm a from the centre by w x a + t.
-Matrix3x4 BestFitPairs::BestMotionAbout(const GPointDouble& centre, unsigned freedoms, const GVector3* axis) const {
-    Approximation::NormalEquations<6> equations;
+// Where the centre can't move freely. A small turn w, a move t and a growth g take a point at the arm a from the centre
+// by w x a + t + g a.
+Matrix3x4 BestFitPairs::BestMotionAbout(const GPointDouble& centre, unsigned freedoms, const GVector3* axis,
+                                        bool scales) const {
+    constexpr unsigned AllTurns = MatrixFit::TurnX | MatrixFit::TurnY | MatrixFit::TurnZ, Growth = 64;
+    Approximation::NormalEquations<7> equations;
     const GVector3 along = axis ? axis->Normalized() : GVector3();
     for (std::size_t i = 0; i < Count(); ++i) {
         const GVector3 arm = m_Sources[i] - centre, way = m_Targets[i] - m_Sources[i];
         for (const GVector3& e : {GVector3::XDir, GVector3::YDir, GVector3::ZDir}) {
             const GVector3 turn = Cross(arm, e), move = axis ? GVector3(Dot(along, e), 0.0, 0.0) : e;
-            equations.Add(-Dot(way, e), {move.x, move.y, move.z, turn.x, turn.y, turn.z});
+            equations.Add(-Dot(way, e), {move.x, move.y, move.z, turn.x, turn.y, turn.z, Dot(arm, e)});
         }
     }
-    constexpr unsigned AllTurns = MatrixFit::TurnX | MatrixFit::TurnY | MatrixFit::TurnZ;
     if (!std::has_single_bit(freedoms & AllTurns)) freedoms |= AllTurns;
     if (axis) freedoms |= MatrixFit::MoveX;
+    if (scales) freedoms |= Growth;
     const auto step = equations.Solve(~freedoms);
     const GVector3 turn(step[3], step[4], step[5]), move(step[0], step[1], step[2]);
-    Matrix3x4 motion;
-    if (turn.IsValid()) motion.InitRot(centre, turn.Normalized(), turn.Length(), 0);
+    Matrix3x4 turned, motion;
+    if (turn.IsValid()) turned.InitRot(centre, turn.Normalized(), turn.Length(), 0);
+    motion.InitScale(centre, 1.0 + step[6]);
+    motion = motion * turned;
     motion.t += axis ? move.x * along : move;
     return motion;
 }
 
 Matrix3x4 BestFitPairs::BestMotion(const BestFitContext& context) const {
     const bool scales = context.m_Mode == MatrixFit::BestFitMode::EachOnFirstWithScale;
-    if (context.m_pCenter && !scales && context.m_Freedoms >= MatrixFit::TurnX &&
+    if (context.m_pCenter && context.m_Freedoms >= MatrixFit::TurnX &&
         (context.m_pAxis || context.m_Freedoms != MatrixFit::AllFreedoms))
-        return BestMotionAbout(*context.m_pCenter, context.m_Freedoms, context.m_pAxis);
+        return BestMotionAbout(*context.m_pCenter, context.m_Freedoms, context.m_pAxis, scales);
     Matrix3x4 motion;
     const auto copy = [](const auto& points) { return std::vector<GPointDouble>(points.begin(), points.end()); };
     MatrixFit::InitBestAlign(motion, copy(m_Targets), copy(m_Sources), scales ? MatrixFit::Similar : MatrixFit::Rigid,

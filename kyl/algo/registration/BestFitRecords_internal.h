@@ -151,7 +151,7 @@ public:
     Matrix3x4 MotionOntoSurfaces(const Matrix3x4& sinceStart, Reach& reach) const;
 
 private:
-    Matrix3x4 BestMotionAbout(const GPointDouble& centre, unsigned freedoms, const GVector3* axis) const;
+    Matrix3x4 BestMotionAbout(const GPointDouble& centre, unsigned freedoms, const GVector3* axis, bool scales) const;
     void Measure(double squareLength, std::size_t index);
 
     LargeArray<GPointDouble> m_Targets, m_Sources;

@@ -478,26 +478,32 @@ TEST(BestFit, TurnsAboutACentreFarFromTheComponent) {
     const struct {
         GVector3 Turns, Moves;  // which of them are free
         std::optional<GVector3> Axis = {};
+        double Scale = 1.0;
     } cases[] = {{{1, 1, 1}, {0, 0, 0}},
                  {{0, 0, 1}, {0, 0, 0}},
                  {{1, 1, 1}, {0, 0, 1}},
                  {{1, 1, 1}, {1, 0, 0}},
-                 {{1, 1, 1}, {1, 1, 1}, GVector3(0, 0.6, 0.8)}};
-    for (const auto& [turns, moves, axis] : cases) {
+                 {{1, 1, 1}, {1, 1, 1}, GVector3(0, 0.6, 0.8)},
+                 {{1, 1, 1}, {0, 0, 0}, {}, 1.01}};
+    for (const auto& [turns, moves, axis, scale] : cases) {
         SCOPED_TRACE(testing::Message() << turns.x << turns.y << turns.z << moves.x << moves.y << moves.z);
-        Matrix3x4 start(centre, centre + turns, 0.02, 0);
+        Matrix3x4 start;
+        start.InitScale(centre, scale);
+        start = Matrix3x4(centre, centre + turns, 0.02, 0) * start;
         start.t += 0.1 * axis.value_or(moves);
-        const auto [output, code] = BestFit::Compute({.Components = components,
-                                                      .MaxDistance = 1.0,
-                                                      .FreeTranslationX = moves.x > 0,
-                                                      .FreeTranslationY = moves.y > 0,
-                                                      .FreeTranslationZ = moves.z > 0,
-                                                      .FreeRotationX = turns.x > 0,
-                                                      .FreeRotationY = turns.y > 0,
-                                                      .FreeRotationZ = turns.z > 0,
-                                                      .Centre = centre,
-                                                      .Axis = axis,
-                                                      .Matrices = {{}, start}});
+        const auto [output, code] = BestFit::Compute(
+            {.Components = components,
+             .MaxDistance = 1.0,
+             .Mode = scale == 1.0 ? BestFit::FitMode::EachOnFirst : BestFit::FitMode::EachOnFirstWithScale,
+             .FreeTranslationX = moves.x > 0,
+             .FreeTranslationY = moves.y > 0,
+             .FreeTranslationZ = moves.z > 0,
+             .FreeRotationX = turns.x > 0,
+             .FreeRotationY = turns.y > 0,
+             .FreeRotationZ = turns.z > 0,
+             .Centre = centre,
+             .Axis = axis,
+             .Matrices = {{}, start}});
         ASSERT_EQ(code, Code::Success);
         EXPECT_LT(Miss(output.Matrices.at(1)), 0.02);
     }
