@@ -58,6 +58,19 @@ TEST(RemoveSpikesFromMesh, LeavesOfAHedgehogTheSphere) {
     }
 }
 
+// There the vertices of the edge stand out as well, and the spikes passed for a part of it.
+TEST(RemoveSpikesFromMesh, TakesSpikesBesideSharpEdgesOut) {
+    for (const double height : {1.0, 2.0, 4.0}) {
+        Mesh block = Shapes::Mapped(Shapes::GriddedCube(10, 10.0), [height](const GPointDouble& p) {
+            const bool isSpike = p.z > 9.9 && std::abs(p.x - 1.0) < 0.1 && std::fmod(p.y + 0.1, 4.0) > 3.0;
+            return p + GVector3(0, 0, isSpike ? height : 0.0);
+        });
+        ASSERT_GT(block.ComputeVolume(), 1001.0);
+        Clean(block, {.NumberOfIterations = 3, .Type = Type::LowSuppression});
+        EXPECT_NEAR(block.ComputeVolume(), 1000.0, 1e-6) << height;
+    }
+}
+
 TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
     for (const int cells : {1, 4}) {
         Mesh part =

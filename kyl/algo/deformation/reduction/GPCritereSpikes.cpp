@@ -130,11 +130,25 @@ bool AreAboveGround(const std::vector<const MeshVertex*>& together, double heigh
     return more > 0;
 }
 
+// Whether w lies on a sharp edge between two faces, and only stands out by that: the triangles of its neighbour v,
+// which may be a spike, don't count.
+bool IsOnEdgeBeside(const MeshVertex& w, const MeshVertex& v) {
+    constexpr double SameFace = 0.99;  // a cosine: 8 degrees
+    std::vector<GVector3> faces;       // their normals
+    for (const Triangle* const t : Record(w).Fan) {
+        const GVector3 normal = t->GetNormal(1);
+        const auto isSame = [&normal](const GVector3& face) { return Dot(face, normal) > SameFace; };
+        if (t->FindVertexIndex(&v) < 0 && std::ranges::none_of(faces, isSame)) faces.push_back(normal);
+    }
+    return faces.size() == 2;
+}
+
 // Whether the vertex stands out of the ground alone or with a few others, and isn't the corner of a part. Along the
 // edges of a part, more and more vertices stand out; or there are so few that it has no ground. Three faces meet in
 // each corner of a boss, while outliers have edges all around.
 bool IsOutlier(const MeshVertex& v) {
     constexpr double LeastShare = 0.1;  // of its height. The neighbours of a single spike lie behind theirs
+    constexpr double MostOfEdge = 0.5;  // likewise: along a ridge, all stand out as far
     if (Record(v).TotalAngle > 2.0 * std::numbers::pi) return false;  // a saddle, as at either end of an inner edge
     const double height = HeightOf(v);
     std::vector<const MeshVertex*> together{&v}, ground;
@@ -142,7 +156,9 @@ bool IsOutlier(const MeshVertex& v) {
         for (const MeshVertex* const w : Record(*together[i]).Neighbours) {
             if (std::ranges::find(together, w) != together.end() || std::ranges::find(ground, w) != ground.end())
                 continue;
-            (HeightOf(*w) / height > LeastShare ? together : ground).push_back(w);
+            const double share = HeightOf(*w) / height;
+            const bool isOnEdge = i == 0 && share < MostOfEdge && IsOnEdgeBeside(*w, v);
+            (share > LeastShare && !isOnEdge ? together : ground).push_back(w);
         }
         if (together.size() > MostTogether) return false;
     }
