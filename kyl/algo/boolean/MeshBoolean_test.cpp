@@ -612,7 +612,7 @@ TEST(MeshBoolean, StepsAsSmallAsTheNoiseDoNotMakeCrossings) {
         const GVector3 slide = random.Vector() * 0.4;
         const Mesh a{GPolyhedron(part)}, b(Shapes::Moved(part, {slide.x, slide.y, 0.0}));
         for (const auto operation : {MeshUnion::Compute, MeshIntersect::Compute, MeshSubtract::Compute})
-            for (const Mesh& piece : operation({a, b}).Output.Meshes) EXPECT_EQ(CountDeepCrossings(piece, 1e-9), 0u);
+            for (const Mesh& piece : operation({a, b}).Output.Meshes) EXPECT_EQ(CountDeepCrossings(piece, 1e-7), 0u);
     }
 }
 

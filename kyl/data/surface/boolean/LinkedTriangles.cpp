@@ -101,7 +101,7 @@ private:
 
     bool MayJoin(std::uint32_t h) const {
         const std::uint8_t start = S.Ranks[S.Corners[h]], end = S.Ranks[S.EndOf(h)];
-        return start != end || start == LinkedTriangles::New;
+        return start != end || start == LinkedTriangles::New || S.Corners[h] == S.EndOf(h);
     }
 
     void Link(std::uint32_t one, std::uint32_t other) {
@@ -304,7 +304,17 @@ private:
         const std::uint32_t c = S.Corners[hPrevious], d = S.Corners[gPrevious];
         const std::uint32_t bc = S.Twins[hNext], ca = S.Twins[hPrevious], ad = S.Twins[gNext], db = S.Twins[gPrevious];
         for (const std::uint32_t each : {bc, ca, ad, db})
-            if (c == d || each / 3 == h / 3 || each / 3 == g / 3) return;
+            if (each / 3 == h / 3 || each / 3 == g / 3) return;
+        if (c == d) {  // they lie back to back, and would only hold two fans together there
+            Remove(h);
+            Remove(g);
+            Link(bc, db);
+            Link(ca, ad);
+            Enqueue(bc);
+            Enqueue(ca);
+            PartDoubledEdges(bc);
+            return;
+        }
         // h's triangle becomes d, b, c and g's c, a, d. As a rule, the first one was thin.
         if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = NormalOf(g / 3);
         if (!S.Origins.empty()) S.Origins[h / 3] = S.Origins[g / 3];

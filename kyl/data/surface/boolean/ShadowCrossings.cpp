@@ -296,7 +296,7 @@ public:
                 left.ByB.insert(left.ByB.end(), right.ByB.begin(), right.ByB.end());
                 left.DoTouch |= right.DoTouch;
                 left.Noise = std::max(left.Noise, right.Noise);
-                left.AreNear |= right.AreNear;
+                left.DoMeet |= right.DoMeet;
                 return left;
             },
             m_Progress);
@@ -327,13 +327,12 @@ private:
         const Plane planeOfB(B, ofB);
         const Plane::Gap gapToA = planeOfB.GapTo(A, ofA);
         if (planeOfB.IsClearOf(gapToA, m_Reach)) return;
-        found.AreNear = true;
         if (m_MostNoise > 0.0) {
             const double noise = std::min(planeOfA.Farthest(gapToB), planeOfB.Farthest(gapToA));
             const bool isNews = !found.DoTouch || noise > found.Noise;
             if (isNews && noise <= m_MostNoise && AreParallel(planeOfA.Normal, planeOfB.Normal) &&
                 !IsBeside(A, ofA, planeOfA.Normal, B, ofB) && !IsBeside(B, ofB, planeOfB.Normal, A, ofA)) {
-                found.DoTouch = true;
+                found.DoTouch = found.DoMeet = true;
                 found.Noise = std::max(found.Noise, noise);
             }
         }
@@ -341,6 +340,7 @@ private:
         // The slivers of a large fan are near thousands of others, and beside nearly all.
         if (IsClearlyBeside(A, ofA, planeOfA.Normal, B, ofB) || IsClearlyBeside(B, ofB, planeOfB.Normal, A, ofA))
             return;
+        found.DoMeet = found.DoMeet || !ArePartedByEdges(ofA, ofB);
         AskEdges<true>(ofA, ofB, planeOfB, found.ByA, found.DoTouch);
         AskEdges<false>(ofB, ofA, planeOfA, found.ByB, found.DoTouch);
     }
@@ -370,6 +370,24 @@ private:
                 return Dot(way, outwards) > (m_Reach + 1e-13 * way.MaxAbs()) * length;
             };
             if (isBeyond(0) && isBeyond(1) && isBeyond(2)) return true;
+        }
+        return false;
+    }
+
+    // Whether a plane along an edge of each parts the two.
+    bool ArePartedByEdges(std::uint32_t ofA, std::uint32_t ofB) const {
+        for (const std::uint32_t i : {0, 1, 2}) {
+            for (const std::uint32_t j : {0, 1, 2}) {
+                const GPointDouble &from = A.PlaceOf(ofA, i), &other = B.PlaceOf(ofB, j);
+                const GVector3 across = Cross(A.PlaceOf(ofA, (i + 1) % 3) - from, B.PlaceOf(ofB, (j + 1) % 3) - other);
+                const double gap = Dot(other - from, across),
+                             ofThirdOfA = Dot(A.PlaceOf(ofA, (i + 2) % 3) - from, across),
+                             ofThirdOfB = gap + Dot(B.PlaceOf(ofB, (j + 2) % 3) - other, across);
+                const double least = m_Reach * across.Length();
+                if (std::min(gap, ofThirdOfB) - std::max(0.0, ofThirdOfA) > least ||
+                    std::min(0.0, ofThirdOfA) - std::max(gap, ofThirdOfB) > least)
+                    return true;
+            }
         }
         return false;
     }

@@ -25,7 +25,7 @@ struct ShadowCrossings {
     std::vector<int> AroundA, AroundB;  // for each vertex, how often the other surface winds around it
     bool DoTouch = false;  // faces lie on each other, or an edge pierces the other surface at one of its own
     double Noise = 0.0;    // by which such faces part, at most
-    bool AreNear = false;  // else the surfaces are clearly apart
+    bool DoMeet = false;   // if only in a point, and but for the noise allowed
 };
 
 // Whether faces with these normals are parallel, as far as noise lets anyone tell.
@@ -33,7 +33,7 @@ bool AreParallel(const GVector3& a, const GVector3& b);
 
 // Where places are equal, those of A count as a trace further along the axes. Faces that are parallel lie on each other
 // when they part by no more than the noise allowed; 0: they don't count. With any noise allowed, nothing but DoTouch,
-// Noise and AreNear is told of surfaces that touch: parted by more than that noise, they will pierce each other
+// Noise and DoMeet is told of surfaces that touch: parted by more than that noise, they will pierce each other
 // elsewhere.
 ShadowCrossings FindShadowCrossings(const ClosedSurface& a, const ClosedSurface& b, double mostNoise,
                                     Thermometer* progress);

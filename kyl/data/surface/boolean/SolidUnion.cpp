@@ -7,9 +7,10 @@
 // clear of each other, in spite of their noise. The traces that this leaves are removed in the end. That moves
 // vertices, and so triangles may come to cross where details are as small. Then there is no result.
 //
-// Where A touches itself, it overlaps by a trace once it is swollen. What it holds twice there stays, but turned over:
-// so all pieces close, and this goes with the other traces. Where more than a trace is held twice, faces come out
-// folded, and there is no result either. So parts that may overlap are united first.
+// Where A touches itself, it overlaps by a trace once it is swollen. What it holds several times there stays, but
+// turned over, once for each time too many: so all pieces close, and this goes with the other traces. Where more than a
+// trace is held twice, faces come out folded, and there is no result either. So parts that may overlap are united
+// first.
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 
 #include <algorithm>
@@ -17,7 +18,6 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -46,7 +46,6 @@ namespace TBBHelper = Multithread::TBBHelper;
 namespace {
 
 constexpr std::uint32_t Nowhere = LinkedTriangles::Nowhere;
-constexpr int Twice = 2;  // windings around what a solid holds once too often
 
 using Meshes = std::vector<std::unique_ptr<GPolyhedron>>;
 
@@ -146,7 +145,7 @@ private:
         }
         for (std::uint32_t t = 0; t < own.CountTriangles(); ++t)
             for (const std::uint32_t k : {0, 1, 2})
-                if (const std::uint32_t v = own.CornerOf(t, k); own.IsAtTip(v) || windings[v] == Twice)
+                if (const std::uint32_t v = own.CornerOf(t, k); own.IsAtTip(v) || windings[v] > 1)
                     m_IsCut[firstOfOwn + t] = true;
     }
 
@@ -154,7 +153,7 @@ private:
                     std::vector<std::uint32_t>& numbers) {
         numbers.assign(windings.size(), Nowhere);
         for (std::uint32_t v = 0; v < windings.size(); ++v) {
-            if (windings[v] < 0 || windings[v] > Twice) throw Exception::TopologyError();
+            if (windings[v] < 0) throw Exception::TopologyError();
             if (windings[v] != 1)
                 numbers[v] = AddPlace(surface.Places[v], surface.FinalPlace(v),
                                       surface.IsAtTip(v) ? LinkedTriangles::New : rank);
@@ -222,14 +221,14 @@ private:
             const std::uint32_t left = firstFace + e / 3, right = firstFace + edge.Twin / 3;
             if (!edge.IsFirst() || !(m_IsCut[left] || m_IsCut[right])) continue;
             if (next == piercings.end() || next->Edge != e) {
-                if (windings[edge.Start] == Twice)
+                if (windings[edge.Start] == 0) m_Strands.push_back({kept[edge.Start], kept[edge.End], left, right, e});
+                for (int i = 1; i < windings[edge.Start]; ++i)
                     m_Strands.push_back({kept[edge.End], kept[edge.Start], left, right});
-                else if (kept[edge.Start] != Nowhere)
-                    m_Strands.push_back({kept[edge.Start], kept[edge.End], left, right, e});
                 continue;
             }
-            if (kept[edge.Start] != Nowhere) onEdges.push_back({e, kept[edge.Start], windings[edge.Start] == 0});
-            if (kept[edge.End] != Nowhere) onEdges.push_back({e, kept[edge.End], windings[edge.End] == Twice});
+            for (const std::uint32_t v : {edge.Start, edge.End})
+                onEdges.insert(onEdges.end(), std::abs(windings[v] - 1),
+                               {e, kept[v], (v == edge.Start) == (windings[v] == 0)});
             for (; next != piercings.end() && next->Edge == e; ++next) {
                 if (std::abs(next->Sense) != 1) throw Exception::TopologyError();
                 const std::uint32_t point =
@@ -529,13 +528,6 @@ double LongestDoubt(const ClosedSurface& surface, const std::vector<int>& windin
 
 GVector3 OriginIn(const GPolyhedron& mesh) { return GVector3(mesh.Triangles[0]->Corner(0)); }
 
-struct Attempt {
-    Meshes Pieces;
-    bool DoMeet = false;
-    bool IsSwollen = false;
-    bool DoesCross = false;  // then there are no pieces
-};
-
 // By how much two faces may part that should coincide, in a file that keeps floats: these are good to 6e-8, and each
 // face may be off along all axes. 0 for others.
 double FloatNoiseOf(const ClosedSurface& a, const ClosedSurface& b) {
@@ -543,38 +535,51 @@ double FloatNoiseOf(const ClosedSurface& a, const ClosedSurface& b) {
     return MostRoundings * std::max(a.FloatRounding, b.FloatRounding);
 }
 
-Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Thermometer* progress) {
-    constexpr double UsualNoise = 2e-7;      // of the size
-    constexpr double LeastTrace = 1e-13;     // above what rounding does to faces that should coincide
+double SizeOf(const ClosedSurface& a, const ClosedSurface& b) { return std::max(ReachOf(a.Box()), ReachOf(b.Box())); }
+
+// By how much surfaces that meet may part.
+double MostNoiseOf(const ClosedSurface& a, const ClosedSurface& b) {
+    constexpr double UsualNoise = 2e-7;  // of the size
+    const double size = SizeOf(a, b), floatNoise = FloatNoiseOf(a, b);
+    return std::max(floatNoise <= MostNoise * size ? floatNoise : 0.0, UsualNoise * size);
+}
+
+bool DoMeet(const GPolyhedron& a, const GPolyhedron& b, Thermometer* progress) {
+    const GVector3 origin = OriginIn(a);
+    const ClosedSurface surfaceOfA(a, origin), surfaceOfB(b, origin);
+    return FindShadowCrossings(surfaceOfA, surfaceOfB, MostNoiseOf(surfaceOfA, surfaceOfB), progress).DoMeet;
+}
+
+struct Union {
+    Meshes Pieces;
+    bool DoMeet = false;  // the two surfaces
+};
+
+Union Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Thermometer* progress) {
+    constexpr double LeastTrace = 1e-13;     // of the size: above what rounding does to faces that should coincide
     constexpr double LeastRoundings = 10.0;  // of coordinates: shorter traces may be theirs
     ProgressStages stages(progress, {6, 0.5, 2, 2, 1});
     const GVector3 origin = OriginIn(a);
     ClosedSurface surfaceOfA(a, origin);
     const ClosedSurface surfaceOfB(b, origin);
     const bool isAInverted = surfaceOfA.FacesInwards(), isBInverted = surfaceOfB.FacesInwards();
-    const GBBox boxOfB = surfaceOfB.Box();
-    const double size = std::max(ReachOf(surfaceOfA.Box()), ReachOf(boxOfB));
+    const double size = SizeOf(surfaceOfA, surfaceOfB), mostNoise = MostNoiseOf(surfaceOfA, surfaceOfB);
     const double accuracy = Math::Utility::AccuracyWithin(size, GPointDouble() + origin);
-    const double floatNoise = FloatNoiseOf(surfaceOfA, surfaceOfB), usualNoise = UsualNoise * size;
-    const double mostNoise = floatNoise <= MostNoise * size ? std::max(floatNoise, usualNoise) : usualNoise;
     const double margin = LeastTrace * size + LeastRoundings * std::max(surfaceOfA.Rounding, surfaceOfB.Rounding);
-    const double leastTrace = std::max(margin, std::min(floatNoise, mostNoise));
+    const double leastTrace = std::max(margin, std::min(FloatNoiseOf(surfaceOfA, surfaceOfB), mostNoise));
     double trace = leastTrace, tolerance = leastTrace, longestStretch = accuracy;
     ShadowCrossings crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, mostNoise, stages.Next());
     Thermometer* const again = stages.Next();
-    Attempt result;
-    result.DoMeet = crossings.DoTouch;
-    result.IsSwollen = crossings.DoTouch || (crossings.AreNear && crossings.ByA.empty() && crossings.ByB.empty());
-    if (result.IsSwollen) {
+    const bool doMeet = crossings.DoMeet, isSwollen = crossings.DoTouch;
+    if (isSwollen) {
         trace = std::max(2.0 * crossings.Noise, leastTrace);
-        const bool hasTips = surfaceOfA.Swell(trace, Widened(boxOfB, mostNoise));
+        const bool hasTips = surfaceOfA.Swell(trace, Widened(surfaceOfB.Box(), mostNoise));
         tolerance = (hasTips ? 3.0 * ClosedSurface::SaddleReach : 4.0) * trace;
         constexpr double UsualStretch = 10.0;  // traces, where an edge runs through an overlap at a small angle
         longestStretch = std::max(accuracy, UsualStretch * trace);
         crossings = FindShadowCrossings(surfaceOfA, surfaceOfB, 0.0, again);
     }
     ThrowIfStopped(stages.Next());
-    result.DoMeet |= !crossings.ByA.empty() || !crossings.ByB.empty();
     // A complement holds all that its mesh doesn't wind around.
     for (int& winding : crossings.AroundA) winding += isBInverted;
     for (int& winding : crossings.AroundB) winding += isAInverted;
@@ -590,33 +595,14 @@ Attempt Unite(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Ther
     Thermometer* const tidying = stages.Next();
     ThrowIfStopped(tidying);
     // As long as nothing is swollen, the cut itself makes no crossings.
-    result.DoesCross = !assembly.TidyUp(
-        margin, result.IsSwollen ? Assembly::Judged::AlongTheCut : Assembly::Judged::WhereItMoves, tidying);
+    const bool isClear =
+        assembly.TidyUp(margin, isSwollen ? Assembly::Judged::AlongTheCut : Assembly::Judged::WhereItMoves, tidying);
+    // Solids that touch in an edge may overlap there by what their files have rounded.
+    const auto doesCross = [&](const auto& mesh) { return mesh->HasSelfIntersection(nullptr, tidying); };
+    if (!isClear && std::ranges::any_of(assembly.BuildMeshes({.InPieces = false}), doesCross))
+        throw Exception::TopologyError();
     ThrowIfStopped(stages.Next());
-    if (!result.DoesCross) result.Pieces = assembly.BuildMeshes(wish);
-    return result;
-}
-
-// A surface that touches itself in an edge crosses itself when it is swollen. Then the other one may do better.
-Attempt UniteSomehow(const GPolyhedron& a, const GPolyhedron& b, const Wish& wish, Thermometer* progress) {
-    ProgressStages stages(progress, {9, 1});
-    // Solids that touch in points alone may part when one of them is swollen. That gives the right result, but only the
-    // other one tells that they touch.
-    std::optional<Attempt> parted;
-    for (const bool isSwapped : {false, true}) {
-        if (isSwapped && wish.OnlyOfA && !parted) break;
-        try {
-            Attempt united = isSwapped ? Unite(b, a, wish, stages.Next()) : Unite(a, b, wish, stages.Next());
-            if (parted) {
-                parted->DoMeet = united.DoMeet;
-                break;
-            }
-            if (united.DoMeet ? !united.DoesCross || !united.IsSwollen : isSwapped || !united.IsSwollen) return united;
-            if (!united.DoMeet) parted = std::move(united);
-        } catch (const Exception::TopologyError&) {
-        }
-    }
-    return parted ? std::move(*parted) : Attempt{{}, /*DoMeet=*/true, /*IsSwollen=*/true, /*DoesCross=*/true};
+    return {assembly.BuildMeshes(wish), doMeet};
 }
 
 void TurnOver(GPolyhedron& mesh) { mesh.Invert(GPolyhedron::InvertTriangleNormals); }
@@ -632,7 +618,7 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, Thermometer* pr
     for (std::size_t step = 1; step < groups.size(); step *= 2) {
         for (std::size_t i = 0; i + step < groups.size(); i += 2 * step) {
             const std::unique_ptr<GPolyhedron> next = std::move(groups[i + step]);
-            Meshes both = UniteSomehow(*groups[i], *next, {.InPieces = false}, progress).Pieces;
+            Meshes both = Unite(*groups[i], *next, {.InPieces = false}, progress).Pieces;
             if (both.empty()) throw Exception::TopologyError();
             groups[i] = std::move(both[0]);
         }
@@ -642,14 +628,13 @@ std::unique_ptr<GPolyhedron> UniteParts(const GPolyhedron& mesh, Thermometer* pr
 }
 
 // What is left of A's surface depends on B alone. So parts of A that overlap or touch needn't know of each other.
-Attempt CutSurface(const GPolyhedron& a, const GPolyhedron& b, Thermometer* progress) {
+Union CutSurface(const GPolyhedron& a, const GPolyhedron& b, Thermometer* progress) {
     const Wish wish{.OnlyOfA = true};
     const Meshes groups = FindSolidGroups(a, Walls::Apart);
-    if (groups.empty()) return UniteSomehow(a, b, wish, progress);
-    Attempt all;
+    if (groups.empty()) return Unite(a, b, wish, progress);
+    Union all;
     for (const auto& group : groups) {
-        Attempt cut = UniteSomehow(*group, b, wish, progress);
-        if (cut.DoesCross) return cut;
+        Union cut = Unite(*group, b, wish, progress);
         all.DoMeet |= cut.DoMeet;
         std::ranges::move(cut.Pieces, std::back_inserter(all.Pieces));
     }
@@ -667,10 +652,9 @@ std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, cons
                                        wholeB = UniteParts(b, atFirst);
     const GPolyhedron &solidA = wholeA ? *wholeA : a, &solidB = wholeB ? *wholeB : b;
     Thermometer* const rest = stages.Next();
-    Attempt united = onlyOfA ? CutSurface(a, solidB, rest) : UniteSomehow(solidA, solidB, {}, rest);
+    Union united = onlyOfA ? CutSurface(a, solidB, rest) : Unite(solidA, solidB, {}, rest);
     // They may meet only where a part lies within others.
-    if (!united.DoMeet && (wholeA || wholeB)) united.DoMeet = UniteSomehow(a, b, {}, rest).DoMeet;
-    if (!united.DoMeet) return {};
+    if (!united.DoMeet && !((wholeA || wholeB) && DoMeet(a, b, rest))) return {};
     return std::move(united.Pieces);
 } catch (const Exception::TopologyError&) {
     return {};

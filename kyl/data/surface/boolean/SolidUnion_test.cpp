@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -38,6 +39,22 @@ TEST(SolidUnion, CubesOnOneGrid) {
         const double common = (2.0 - std::abs(shift.x)) * (2.0 - std::abs(shift.y)) * (2.0 - std::abs(shift.z));
         EXPECT_NEAR(VolumeOf(UniteSolids(a, b, false, nullptr)), 16.0 - common, 1e-9);
     }
+}
+
+// Three or four cubes around a corner that touch each other in edges, and others whose corners lie there.
+TEST(SolidUnion, SeveralPartsThatTouchWhereTheOtherSolidHasACorner) {
+    const auto cubes = [](unsigned chosen) {
+        GPolyhedron all;
+        for (unsigned i = 0; i < 8; ++i)
+            if (chosen >> i & 1)
+                all = Shapes::Together(all, Shapes::Cube(1.0, GPointDouble(i & 1, i >> 1 & 1, i >> 2)));
+        return all;
+    };
+    for (const unsigned a : {0b00010110, 0b01101001, 0b10010110})
+        for (const unsigned b : {0b00101001, 0b01101001, 0b10010110}) {
+            SCOPED_TRACE(testing::Message() << a << " " << b);
+            EXPECT_NEAR(VolumeOf(UniteSolids(cubes(a), cubes(b), false, nullptr)), std::popcount(a | b), 1e-9);
+        }
 }
 
 TEST(SolidUnion, PartsThatOverlapCountOnce) {
