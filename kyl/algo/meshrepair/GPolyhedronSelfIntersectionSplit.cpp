@@ -3,28 +3,23 @@
 // meshed anew: coarsely from even samples first, and then its own vertices and the ends of the crossing segments go
 // into that mesh, which brings back the detail and the creases.
 //
-// That suits smooth, evenly meshed surfaces, and spoils those with long triangles or thin walls. So the removal first
-// tries to keep the mesh: it patches the small places where a surface crosses itself, and unites solids that cross each
-// other exactly. Where it needs the split, it checks what it gets.
+// That suits smooth, evenly meshed surfaces, and spoils those with long triangles or thin walls. So the removal checks
+// what it gets.
 #include <algorithm>
-#include <cassert>
 #include <cmath>
 #include <numbers>
 
-#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
-#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableBits.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -132,7 +127,7 @@ void SortLargestFirst(GPolyhedron::TriangleGroups& groups) {
     for (std::size_t i = 0; i < sorted.size(); ++i) groups[i] = std::move(sorted[i]);
 }
 
-// ---- Checking a removal, and the other way
+// ---- Checking a removal
 
 std::vector<GPointDouble> CentersOf(const GPolyhedron& mesh) {
     std::vector<GPointDouble> centers;
@@ -166,115 +161,6 @@ bool IsFaithful(const GPolyhedron& rebuilt, const std::vector<GPointDouble>& cho
     rebuilt.GetBoundingBox(low, high);
     const double distance = ShareOfDiagonal * (high - low).Length();
     return AreAllNear(chosen, rebuilt, distance) && AreAllNear(CentersOf(rebuilt), source, distance);
-}
-
-// Copies of the connected components that take part in a crossing, the largest first.
-std::vector<Mesh> CrossingComponents(const GPolyhedron& mesh, Thermometer* onlyForStop) {
-    auto copy = std::make_unique<GPolyhedron>(mesh);
-    Collection::TableSimpleOf<Triangle> crossing;
-    copy->HasSelfIntersection(&crossing, onlyForStop);
-    std::vector<Triangle*> seeds;
-    for (Triangle* const t : crossing) seeds.push_back(t);
-    for (Triangle* const t : copy->Triangles) t->Scratch = nullptr;
-    for (Triangle* const t : FloodTriangles(seeds, [](const Triangle&, int) { return true; }))
-        t->Scratch = reinterpret_cast<void*>(std::uintptr_t(1));  // the zone number
-    std::vector<Mesh> components;
-    for (OwnedMesh& zone : GPolyhedron::DivideZones(std::move(copy), /*deleteUnmarked=*/true))
-        components.emplace_back(std::move(zone));
-    return components;
-}
-
-// The triangles at the corners of a region, which are its own and a ring around them.
-std::vector<Triangle*> Widen(const std::vector<Triangle*>& region, const GPolyhedron& mesh) {
-    std::vector<bool> isCorner(mesh.Vertices.size());
-    for (const Triangle* const t : region)
-        for (const MeshVertex* const v : t->Vertex) isCorner[v->TableIndex] = true;
-    std::vector<Triangle*> wider;
-    for (Triangle* const t : mesh.Triangles)
-        if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return isCorner[v->TableIndex]; }))
-            wider.push_back(t);
-    return wider;
-}
-
-// Of the connected parts of a region.
-double AreaOfLargestPlace(const std::vector<Triangle*>& region, const GPolyhedron& mesh) {
-    std::vector<bool> isOutsideOrDone(mesh.Triangles.size(), true);
-    for (const Triangle* const t : region) isOutsideOrDone[t->TableIndex] = false;
-    double largest = 0.0;
-    for (Triangle* const seed : region) {
-        double area = 0.0;
-        for (const Triangle* const t : FloodTriangles(
-                 seed, [](const Triangle&, int) { return true; }, isOutsideOrDone))
-            area += t->GetArea();
-        largest = std::max(largest, area);
-    }
-    return largest;
-}
-
-std::size_t CountFreeEdges(const GPolyhedron& mesh) {
-    std::size_t count = 0;
-    for (const Triangle* const t : mesh.Triangles) count += std::size_t(std::ranges::count(t->Neighbor, nullptr));
-    return count;
-}
-
-// A surface may cross itself in small places, as at folds. Patches take the place of what lies there, ever more of it
-// while crossings are left.
-void MendFolds(GPolyhedron& mesh, Thermometer* onlyForStop) {
-    constexpr int MostRings = 4;          // around the triangles that cross; wider patches would replace sound surface
-    constexpr double LargestShare = 0.1;  // of the surface, for one place
-    constexpr double LargestChange = 0.02;  // of the volume
-    for (int rings = 1; rings <= MostRings; ++rings) {
-        std::vector<Triangle*> region, left;
-        if (!GPolyhedron::ListSelfIntersectingTriangles(mesh, region, onlyForStop)) return;
-        const std::size_t count = region.size();
-        for (int i = 0; i < rings; ++i) region = Widen(region, mesh);
-        if (AreaOfLargestPlace(region, mesh) > LargestShare * mesh.GetSurface()) return;
-
-        GPolyhedron mended(mesh, /*withOptimStruct=*/false);
-        mended.ResetAttribSelect(GPolyhedron::SelectionMarks::Triangles);
-        for (const Triangle* const t : region)
-            mended.Triangles[t->TableIndex]->Flags &= std::uint8_t(~Triangle::SelectedFlag);
-        if (mended.ReplacePart_Private(0.0) != GPolyhedron::ReplaceResult::Done) continue;
-        GPolyhedron::ListSelfIntersectingTriangles(mended, left, onlyForStop);
-        if (left.size() >= count || CountFreeEdges(mended) > CountFreeEdges(mesh)) continue;
-        const double before = mesh.GetVolume(), after = mended.GetVolume();  // 0 for open ones
-        if (std::abs(after - before) <= LargestChange * std::abs(before)) GPolyhedron::Swap(mesh, mended);
-    }
-}
-
-// The surfaces without their folds, and of solids the union, with its cavities. Null when a crossing is left.
-OwnedMesh MendAndUnite(std::vector<Mesh> surfaces, bool areSolids, Thermometer* progress) {
-    using namespace Algo::Boolean;
-    assert(!surfaces.empty());
-    StopGauge onlyForStop(progress);
-    {
-        General::ThermProgress mended(progress, 3.0 * double(surfaces.size()));  // the rest is for the union
-        for (Mesh& surface : surfaces) {
-            MendFolds(surface.Convert(), &onlyForStop);
-            mended.Progress(1, ProgressMode::Increment);
-        }
-    }
-    auto united = std::make_unique<GPolyhedron>(std::move(surfaces.front().Convert()));
-    surfaces.erase(surfaces.begin());
-    const auto absorb = [&](const Mesh& solid) {
-        auto [sum, code] =
-            MeshUnion::Compute({Mesh(united.get(), Conversion::DontTakeOwnership()), solid, &onlyForStop});
-        ThrowIfStopped(progress);
-        if (code != MeshBooleanExitCode::Success) return false;
-        united = std::make_unique<GPolyhedron>(std::move(sum.Meshes[0].Convert()));
-        for (std::size_t i = 1; i < sum.Meshes.size(); ++i)
-            united->AddCompound(sum.Meshes[i].Convert(), /*orient=*/0, nullptr);
-        return true;
-    };
-    while (areSolids && std::erase_if(surfaces, absorb) > 0) {  // one may meet the union only after another has gone in
-    }
-    // Some may not meet any other, now that their own crossings are gone.
-    for (Mesh& surface : surfaces) united->AddCompound(surface.Convert(), /*orient=*/0, nullptr);
-    // Solids may touch themselves along a line.
-    const bool isSound = areSolids ? united->IsClosed() && !united->HasSelfIntersection(nullptr, &onlyForStop)
-                                   : united->IsManifold(&onlyForStop) == GPolyhedron::ExitCodeManifold::Manifold;
-    ThrowIfStopped(progress);
-    return isSound ? std::move(united) : nullptr;
 }
 
 }  // namespace
@@ -325,26 +211,14 @@ void GPolyhedron::SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGr
 }
 
 OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
-    ProgressStages stages(progress, {3, 5, 2});
-    if (!HasSelfIntersection(nullptr, stages.Next())) {
-        if (progress) progress->ProgressUntilMaxi();
-        return std::make_unique<GPolyhedron>(*this);
-    }
-    StopGauge onlyForStop(progress);
-    std::vector<Mesh> components = CrossingComponents(*this, &onlyForStop);
-    const bool areSolids = std::ranges::all_of(components, [](const Mesh& each) { return each.IsClosed(); });
-    if (OwnedMesh mended = MendAndUnite(std::move(components), areSolids, stages.Next())) {
-        if (progress) progress->ProgressUntilMaxi();
-        return mended;
-    }
-
+    ProgressStages stages(progress, {8, 2});
     TriangleGroups intersecting, pieces;
     std::vector<OwnedMesh> meshes;
     std::vector<GPointDouble> chosen;
     SelfIntersectionSplit(intersecting, pieces, &meshes, ChooseLargest, &chosen, stages.Next());
     if (meshes.size() != 1) return nullptr;
     const bool isSound =
-        (!areSolids || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, &onlyForStop);
+        (!IsClosed() || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, stages.Next());
     return isSound && IsFaithful(*meshes[0], chosen, *this) ? std::move(meshes[0]) : nullptr;
 }
 

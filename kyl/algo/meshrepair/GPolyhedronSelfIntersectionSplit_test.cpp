@@ -36,48 +36,15 @@ TEST(SelfIntersectionSplit, RemovalLeavesTheOuterSkin) {
     EXPECT_NEAR(skin->GetSurface(), 1.5 * SphereArea, 0.03 * SphereArea);
 }
 
-// A chain, whose ends don't meet, and a cube that touches nothing.
-TEST(SelfIntersectionSplit, RemovalUnitesSolidsTooCoarseToBeMeshedAnew) {
-    GPolyhedron mesh = Shapes::Cube(5.0, {200.0, 0.0, 0.0});
-    for (const double step : {0.0, 2.0, 1.0})
-        mesh = Shapes::Together(mesh, Shapes::Cube(10.0, {6.0 * step, 4.0 * step, 3.0 * step}));
-    const auto skin = mesh.RemoveSelfIntersection(nullptr);
-    ASSERT_TRUE(skin);
-    ExpectSolid(*skin);
-    EXPECT_NEAR(skin->GetVolume(), 3000.0 - 2.0 * (4.0 * 6.0 * 7.0), 1e-6);
-}
-
-TEST(SelfIntersectionSplit, RemovalPatchesFolds) {
-    const GPolyhedron sphere = Shapes::Sphere(4, 50.0);
-    GPolyhedron folded = sphere;
-    for (const unsigned i : {300u, 900u}) {  // each goes beyond one of its neighbours
-        MeshVertex& v = *folded.Vertices[i];
-        const Triangle& t = *v.TriUsing;
-        const GPointDouble& next = t.Corner(Primitive::NextCorner(t.FindVertexIndex(&v)));
-        v.Position += 1.7 * (next - v.Position);
-    }
-    ASSERT_TRUE(folded.HasSelfIntersection(nullptr, nullptr));
-    const auto mended =
-        Shapes::Together(folded, Shapes::Moved(folded, GVector3(200.0, 0.0, 0.0))).RemoveSelfIntersection(nullptr);
-    ASSERT_TRUE(mended);
-    ExpectSolid(*mended, 4);
-    EXPECT_FALSE(mended->HasSelfIntersection(nullptr, nullptr));
-    EXPECT_NEAR(mended->GetVolume() / sphere.GetVolume(), 2.0, 0.005);
-    EXPECT_GT(mended->Triangles.size(), 1.95 * sphere.Triangles.size());
-
-    folded.RemoveTriAndDel(folded.Triangles[0]);
-    const auto open = folded.RemoveSelfIntersection(nullptr);
-    ASSERT_TRUE(open);
-    ExpectSound(*open);
-    EXPECT_EQ(CountFreeEdges(*open), 3u);
-}
-
 TEST(SelfIntersectionSplit, RemovalFailsRatherThanOpenASolid) {
     const GPolyhedron pushedThrough = Shapes::Mapped(Shapes::GriddedCube(4, 4.0), [](const GPointDouble& p) {
         return p == GPointDouble(2.0, 2.0, 4.0) ? GPointDouble(2.3, 2.1, -2.0) : p;
     });
-    ASSERT_TRUE(pushedThrough.HasSelfIntersection(nullptr, nullptr));
-    EXPECT_FALSE(pushedThrough.RemoveSelfIntersection(nullptr));
+    const GPolyhedron tooCoarse = Shapes::Together(Shapes::Cube(10.0), Shapes::Cube(10.0, {6.0, 4.0, 3.0}));
+    for (const GPolyhedron* const mesh : {&pushedThrough, &tooCoarse}) {
+        ASSERT_TRUE(mesh->HasSelfIntersection(nullptr, nullptr));
+        EXPECT_FALSE(mesh->RemoveSelfIntersection(nullptr));
+    }
 }
 
 TEST(SelfIntersectionSplit, WithoutAValidChoiceAllGroupsAreRebuilt) {

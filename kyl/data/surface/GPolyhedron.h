@@ -685,7 +685,7 @@ public:
     void SelfIntersectionSplit(TriangleGroups& intersecting, TriangleGroups& pieces,
                                std::vector<std::unique_ptr<GPolyhedron>>* meshes, SelfIntersectionChoice choice,
                                void* context, Thermometer* progress) const;
-    // Patches small folds, and unites solids that cross. If that fails, the split's largest sound candidate, or null.
+    // The largest candidate, or null where it isn't sound, as of coarse or sharp-edged solids: HealMesh unites these.
     std::unique_ptr<GPolyhedron> RemoveSelfIntersection(Thermometer* progress) const;  // drops what crosses nothing
     // Choices. The first takes a pointer to a bool: the candidate with the most vertices, or else with the fewest, even
     // none. The second never decides.

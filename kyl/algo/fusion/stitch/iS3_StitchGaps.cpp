@@ -22,10 +22,8 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
-#include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/platform/Scope.h"
-#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Fusion::Stitch {
 
@@ -89,49 +87,6 @@ std::vector<std::uint32_t> CountTrianglesOfVertices(const GPolyhedron& mesh) {
     for (const Triangle* const t : mesh.Triangles)
         for (const MeshVertex* const v : t->Vertex) ++counts[v->TableIndex];
     return counts;
-}
-
-// Those of the vertices that have so many triangles that the hole without them would stay open.
-std::vector<std::uint32_t> FindLargeFans(std::vector<std::uint32_t> vertices, const GPolyhedron& mesh) {
-    const std::vector<std::uint32_t> counts = CountTrianglesOfVertices(mesh);
-    std::erase_if(vertices, [&](std::uint32_t v) { return counts[v] <= MostEdgesAround; });
-    return vertices;
-}
-
-std::vector<GPointDouble> PlacesOf(const std::vector<std::uint32_t>& vertices, const GPolyhedron& mesh) {
-    std::vector<GPointDouble> places;
-    for (const std::uint32_t v : vertices) places.push_back(mesh.Vertices[v]->Position);
-    return places;
-}
-
-// Corners of triangles that have two of them belong together.
-Collection::DisjointSets GroupFaults(const std::vector<std::uint32_t>& faults, const GPolyhedron& mesh) {
-    std::vector<bool> isAtFault(mesh.Vertices.size());
-    for (const std::uint32_t v : faults) isAtFault[v] = true;
-    Collection::DisjointSets groups(mesh.Vertices.size());
-    for (const Triangle* const t : mesh.Triangles)
-        for (const int k : {0, 1, 2}) {
-            const std::uint32_t a = t->Vertex[k]->TableIndex, b = t->Vertex[NextCorner(k)]->TableIndex;
-            if (isAtFault[a] && isAtFault[b]) groups.unite_lock_free(a, b);
-        }
-    return groups;
-}
-
-// The groups of faults that are nearest to some places.
-std::set<std::uint32_t> GroupsAt(const std::vector<GPointDouble>& places, const std::vector<std::uint32_t>& faults,
-                                 const Collection::DisjointSets& groups, const GPolyhedron& mesh) {
-    if (places.empty()) return {};
-    std::vector<std::pair<const Triangle*, std::uint32_t>> around;
-    for (const Triangle* const t : mesh.Triangles)
-        for (const MeshVertex* const v : t->Vertex)
-            if (std::ranges::binary_search(faults, v->TableIndex)) around.emplace_back(t, groups.find(v->TableIndex));
-    std::set<std::uint32_t> nearest;
-    if (around.empty()) return nearest;
-    for (const GPointDouble& p : places) {
-        const auto distance = [&](const auto& entry) { return (NearestPointIn(*entry.first, p) - p).SquareLength(); };
-        nearest.insert(std::ranges::min(around, {}, distance).second);
-    }
-    return nearest;
 }
 
 // The border of a mesh from before some triangles at it are taken out.
@@ -291,72 +246,45 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     return faults;
 }
 
-std::vector<std::uint32_t> iS3_Stitch::RemakeAround(std::vector<std::uint32_t> faults) {
-    constexpr int MostAttempts = 2;
-    GPolyhedron& base = m_BaseMesh.Convert();
-    std::ranges::sort(faults);
-    const Collection::DisjointSets groups = GroupFaults(faults, base);
-    std::vector<std::uint32_t> left;
-    const auto setAside = [&](const std::vector<GPointDouble>& places) {
-        const std::set<std::uint32_t> isLeft = GroupsAt(places, faults, groups, base);
-        for (const std::uint32_t v : faults)
-            if (isLeft.contains(groups.find(v))) left.push_back(v);
-        std::erase_if(faults, [&](std::uint32_t v) { return isLeft.contains(groups.find(v)); });
-    };
-    setAside(PlacesOf(FindLargeFans(faults, base), base));
-    for (int attempt = 0; attempt < MostAttempts && !faults.empty(); ++attempt) {
-        Mesh remade(GPolyhedron(base, /*withOptimStruct=*/false));
-        const std::vector<GPointDouble> lasting = TryToRemakeAround(faults, remade);
-        if (lasting.empty()) {
-            Adopt(std::move(remade.Convert()));
-            return left;
-        }
-        setAside(lasting);
-    }
-    left.insert(left.end(), faults.begin(), faults.end());
-    return left;
-}
-
-std::vector<GPointDouble> iS3_Stitch::TryToRemakeAround(const std::vector<std::uint32_t>& given, Mesh& remade) const {
+std::vector<std::uint32_t> iS3_Stitch::RemakeAround(const std::vector<std::uint32_t>& faults) {
     // The first round takes as little as it can, since a hole that joins the outline stays open. Each further one opens
-    // the mesh one ring farther where the last one left a fault.
-    constexpr int MostRounds = 4;
-    GPolyhedron& mesh = remade.Convert();
-    assert(mesh.Vertices.size() == m_BaseMesh.GetVertexCount());
-    const ScopeBase carried = Data::Surface::KeepCarriedData(mesh);
-    std::vector<std::uint32_t> faults = given;
-    for (int round = 0; !faults.empty(); ++round) {
-        const std::vector<std::uint32_t> lasting = round == MostRounds ? faults : FindLargeFans(faults, mesh);
-        if (!lasting.empty()) return PlacesOf(lasting, mesh);
-        ThrowIfStopped(m_Param.ProgressBar);  // the mesh is as it was
-        faults = ReplaceAround(faults, round == 0 ? 2 : 1, remade);
-        const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
-        faults.insert(faults.end(), twisted.begin(), twisted.end());
-    }
-    const std::vector<std::uint32_t> before = CountTrianglesOfVertices(m_BaseMesh.Convert()),
-                                     after = CountTrianglesOfVertices(mesh);
-    std::vector<bool> isTouched(before.size());
-    for (std::size_t v = 0; v < before.size(); ++v) isTouched[v] = before[v] != after[v];
-    RemoveScraps(mesh, isTouched, m_Reach.MaxDistance);
-    if (m_Judge->FindLostArea(mesh) <= m_Judge->FindLostArea(m_BaseMesh.Convert())) return {};
-    const std::vector<GPointDouble> lost = m_Judge->FindLostPlaces(mesh);
-    return lost.empty() ? PlacesOf(given, m_BaseMesh.Convert()) : lost;  // a narrow strip shows only in the area
-}
+    // the mesh one ring farther where the last one left a fault. Measured on scans of blocks: after a single round, one
+    // stitch in thirty ends with a fault, and a fourth one changes nothing.
+    constexpr int Rounds = 3;
+    GPolyhedron& mesh = m_BaseMesh.Convert();
+    const std::vector<std::uint32_t> before = CountTrianglesOfVertices(mesh);
+    const auto isLargeFan = [](std::uint32_t triangles) { return triangles > MostEdgesAround; };  // its hole stays open
+    std::vector<std::uint32_t> left, current, seam;
+    for (const std::uint32_t v : faults) (isLargeFan(before[v]) ? left : current).push_back(v);
+    if (current.empty()) return left;
 
-void iS3_Stitch::Adopt(GPolyhedron&& remade) {
-    std::vector<std::uint32_t> seam;
+    const double lostBefore = m_Judge->FindLostArea(mesh);
+    const auto remake = [&](Mesh&) {
+        std::vector<std::uint32_t> counts;
+        for (int round = 0; round < Rounds && !current.empty(); ++round) {
+            current = ReplaceAround(current, round == 0 ? 2 : 1);
+            const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
+            current.insert(current.end(), twisted.begin(), twisted.end());
+            counts = CountTrianglesOfVertices(mesh);
+            if (std::ranges::any_of(current, [&](std::uint32_t v) { return isLargeFan(counts[v]); })) return false;
+        }
+        std::vector<bool> isTouched(before.size());
+        for (std::size_t v = 0; v < before.size(); ++v) isTouched[v] = before[v] != counts[v];
+        RemoveScraps(mesh, isTouched, m_Reach.MaxDistance);
+        return current.empty() && m_Judge->FindLostArea(mesh) <= lostBefore;
+    };
     for (const MeshVertex* const v : m_Seam) seam.push_back(v->TableIndex);
-    GPolyhedron& base = m_BaseMesh.Convert();
-    Data::Surface::Details::RestoreMesh(base, std::move(remade));
-    for (std::size_t i = 0; i < seam.size(); ++i) m_Seam[i] = base.Vertices[seam[i]];
-    base.UpdateTriUsing();
+    m_BaseMesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
+    const bool isDone =
+        Data::Surface::Details::WorkOn(m_BaseMesh, {.Carried = Data::Surface::DuringWork::Carried}, remake);
+    for (std::size_t i = 0; i < seam.size(); ++i) m_Seam[i] = mesh.Vertices[seam[i]];  // they may be others now
     std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
-    base.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    return isDone ? left : faults;
 }
 
-std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
-                                                     Mesh& handle) const {
-    GPolyhedron& mesh = handle.Convert();
+std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners) {
+    GPolyhedron& mesh = m_BaseMesh.Convert();
     std::vector<bool> isAtFault(mesh.Vertices.size()), isAround(mesh.Vertices.size());
     for (const std::uint32_t v : faults) isAtFault[v] = true;
     std::vector<Triangle*> around;
@@ -370,7 +298,7 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
     mesh.RemoveTriFromPoly(around);
     mesh.UpdateTriUsing();
     std::vector<Triangle*> crumbs;  // that this has cut off
-    for (const MeshHole& hole : MeshHole::AllOf(handle))
+    for (const MeshHole& hole : MeshHole::AllOf(m_BaseMesh))
         if (hole.Size() <= MostEdgesAround && formerBorder.IsAllNew(hole))
             for (Triangle* const t : SheetWithin(hole)) crumbs.push_back(t);
     std::ranges::sort(crumbs, {}, &Triangle::TableIndex);
@@ -380,7 +308,7 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
 
     std::vector<std::uint32_t> open;
     const std::uint32_t first = mesh.Triangles.size();
-    for (MeshHole& hole : MeshHole::AllOf(handle)) {
+    for (MeshHole& hole : MeshHole::AllOf(m_BaseMesh)) {
         bool isHere = false;
         hole.ForEachCell([&](const auto& cell) {
             const std::uint32_t v = cell.BorderVertex->TableIndex;
@@ -389,13 +317,11 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
         if (!isHere) continue;
         if (leastCorners == 2) {
             std::vector<MeshHole> notches = formerBorder.FindNotches(hole);
-            for (MeshHole& notch : notches) Fill(handle, notch);
+            for (MeshHole& notch : notches) Fill(m_BaseMesh, notch);
             if (!notches.empty()) continue;
         }
         if (hole.Size() > MostEdgesAround || !SheetWithin(hole).empty()) continue;
-        // What is in the way of a patch is found by closing the hole all the same.
-        if (!Fill(handle, hole) &&
-            FillHole::Compute({.MayFold = true}, {&handle, &hole}) != FillHole::ExitCode::Success)
+        if (!Fill(m_BaseMesh, hole))
             hole.ForEachCell([&](const auto& cell) { open.push_back(cell.BorderVertex->TableIndex); });
     }
     std::vector<Triangle*> overHoles;  // that both meshes had

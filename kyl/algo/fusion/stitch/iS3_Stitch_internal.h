@@ -49,14 +49,11 @@ private:
     // Gives the corners of gaps that couldn't be closed as they are, by table index.
     std::vector<std::uint32_t> CloseGaps();
     // Takes out the triangles around such corners, and around those of FindTwistedCorners, and fills the larger holes.
-    // Where a fault would stay all is left as it was: gives the corners there, by their former indices.
-    std::vector<std::uint32_t> RemakeAround(std::vector<std::uint32_t> faults);
-    // In a copy of the base. Gives where faults last.
-    std::vector<GPointDouble> TryToRemakeAround(const std::vector<std::uint32_t>& given, Mesh& remade) const;
-    void Adopt(GPolyhedron&& remade);
+    // Where a fault would stay, or surface would be lost, all is left as it was. Gives the corners at fault that are
+    // left, by their former indices.
+    std::vector<std::uint32_t> RemakeAround(const std::vector<std::uint32_t>& faults);
     // One round, for triangles with so many corners at fault. Gives the corners of what couldn't be closed again.
-    std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners,
-                                             Mesh& mesh) const;
+    std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners);
     // The corners of triangles that cross or lie on each other, or run along an edge the same way, though they did so
     // in neither mesh.
     std::vector<std::uint32_t> FindTwistedCorners(const GPolyhedron& mesh) const;
