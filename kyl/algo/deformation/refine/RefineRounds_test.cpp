@@ -16,6 +16,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/testing/Clouds.h"
@@ -536,7 +537,7 @@ struct FailingSteps : Deformation::Refinement::Steps {
     std::string Calls;
 };
 
-TEST(RunRounds, AfterBordersFailedToGrowTheFirstRoundIsRepeatedInTheCallersMesh) {
+TEST(RunRounds, BordersThatCannotGrowSoundlyEndTheWork) {
     const PointCloud cloud = Ball(10);
     for (const int result : {GPolyhedron::ToleranceMeshBroken, GPolyhedron::ToleranceMeshRebuilt}) {
         const Deformation::Refinement::Settings settings(RemeshWithCloudInterpolated::Input{
@@ -544,9 +545,8 @@ TEST(RunRounds, AfterBordersFailedToGrowTheFirstRoundIsRepeatedInTheCallersMesh)
         Mesh mesh(Shapes::Sheet(3, 3));
         const Data::Surface::MeshEdit edit(mesh.Convert());
         FailingSteps steps(mesh, result);
-        RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, {}, steps);
-        EXPECT_EQ(steps.Calls, "begin unselect fit-beyond begin unselect fit split end");
-        EXPECT_EQ(mesh.GetTriangleCount(), 18u);
+        EXPECT_THROW(RunRounds(mesh, &cloud.Convert(), settings, {}, steps), Exception::ImpossibleOperation);
+        EXPECT_EQ(steps.Calls, "begin unselect fit-beyond ");
     }
 }
 
@@ -621,7 +621,7 @@ TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
         {
             const Data::Surface::MeshEdit edit(mesh.Convert());
             FailingSteps steps(mesh, GPolyhedron::ToleranceMeshDone);
-            RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, stays, steps);
+            RunRounds(mesh, &cloud.Convert(), settings, stays, steps);
         }
         EXPECT_TRUE(std::ranges::includes(findKeptEdges(), before));
         EXPECT_EQ(CornersOf(mesh) == CornersOf(sheared), each == 2);
@@ -654,7 +654,7 @@ TEST(RunRounds, PointsBesideThePlacesThatAreLeftPullNothing) {
     Mesh mesh(Shapes::Sheet(100, 100));
     const Data::Surface::MeshEdit edit(mesh.Convert());
     StepsInACorner steps(mesh);
-    RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, {}, steps);
+    RunRounds(mesh, &cloud.Convert(), settings, {}, steps);
     ASSERT_GT(steps.PointCounts.size(), 2u);
     EXPECT_EQ(steps.PointCounts[0], 2u);
     EXPECT_EQ(steps.PointCounts[1], 1u);
