@@ -3,6 +3,7 @@
 #include "kyl/algo/registration/BestFitRecords_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cassert>
 #include <cmath>
@@ -163,30 +164,43 @@ BestFitStatistics BestFitPairs::Statistics() const {
     return {std::sqrt(m_SquareSum / n), m_Sum / n, std::sqrt(m_LargestSquare), double(m_LargestIndex)};
 }
 
-// Where the centre can't move freely. A small turn w, a move t and a growth g take a point at the arm a from the centre
-// by w x a + t + g a.
+// Where the centre can't move freely. A small turn about it and a growth take a point along the ways of its arm. What
+// is then left for all points together, they move as far as they may: so it doesn't matter how far off the centre lies.
 Matrix3x4 BestFitPairs::BestMotionAbout(const GPointDouble& centre, unsigned freedoms, const GVector3* axis,
                                         bool scales) const {
-    constexpr unsigned AllTurns = MatrixFit::TurnX | MatrixFit::TurnY | MatrixFit::TurnZ, Growth = 64;
-    Approximation::NormalEquations<7> equations;
     const GVector3 along = axis ? axis->Normalized() : GVector3();
+    const auto freePartOf = [&](GVector3 move) {
+        if (axis) return Dot(move, along) * along;
+        for (unsigned i = 0; i < 3; ++i)
+            if (!(freedoms & (MatrixFit::MoveX << i))) move[i] = 0.0;
+        return move;
+    };
+    const auto waysOf = [](const GVector3& arm) {
+        return std::array{Cross(GVector3::XDir, arm), Cross(GVector3::YDir, arm), Cross(GVector3::ZDir, arm), arm};
+    };
+    GVector3 meanArm, meanWay;
     for (std::size_t i = 0; i < Count(); ++i) {
-        const GVector3 arm = m_Sources[i] - centre, way = m_Targets[i] - m_Sources[i];
-        for (const GVector3& e : {GVector3::XDir, GVector3::YDir, GVector3::ZDir}) {
-            const GVector3 turn = Cross(arm, e), move = axis ? GVector3(Dot(along, e), 0.0, 0.0) : e;
-            equations.Add(-Dot(way, e), {move.x, move.y, move.z, turn.x, turn.y, turn.z, Dot(arm, e)});
-        }
+        meanArm += (m_Sources[i] - centre) / double(Count());
+        meanWay += (m_Targets[i] - m_Sources[i]) / double(Count());
     }
-    if (!std::has_single_bit(freedoms & AllTurns)) freedoms |= AllTurns;
-    if (axis) freedoms |= MatrixFit::MoveX;
-    if (scales) freedoms |= Growth;
-    const auto step = equations.Solve(~freedoms);
-    const GVector3 turn(step[3], step[4], step[5]), move(step[0], step[1], step[2]);
+    const auto meanWays = waysOf(meanArm);
+    Approximation::NormalEquations<4> equations;
+    for (std::size_t i = 0; i < Count(); ++i) {
+        auto ways = waysOf(m_Sources[i] - centre);
+        for (std::size_t k = 0; k < ways.size(); ++k) ways[k] -= freePartOf(meanWays[k]);
+        const GVector3 way = m_Targets[i] - m_Sources[i] - freePartOf(meanWay);
+        for (unsigned j = 0; j < 3; ++j) equations.Add(-way[j], {ways[0][j], ways[1][j], ways[2][j], ways[3][j]});
+    }
+    constexpr unsigned AllTurns = 7, Growth = 8;
+    const unsigned turns = freedoms / MatrixFit::TurnX & AllTurns;
+    const auto step = equations.Solve(~((std::has_single_bit(turns) ? turns : AllTurns) | (scales ? Growth : 0)));
+    const GVector3 turn(step[0], step[1], step[2]);
     Matrix3x4 turned, motion;
     if (turn.IsValid()) turned.InitRot(centre, turn.Normalized(), turn.Length(), 0);
-    motion.InitScale(centre, 1.0 + step[6]);
+    motion.InitScale(centre, 1.0 + step[3]);
     motion = motion * turned;
-    motion.t += axis ? move.x * along : move;
+    const GPointDouble middle = centre + meanArm;
+    motion.t += freePartOf(middle + meanWay - motion * middle);
     return motion;
 }
 

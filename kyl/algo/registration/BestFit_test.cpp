@@ -509,6 +509,23 @@ TEST(BestFit, TurnsAboutACentreFarFromTheComponent) {
     }
 }
 
+TEST(BestFit, LevelledScansTurnAboutAnyCentre) {
+    const Components components{HillsMesh(), HillsCloud(3'000, 1)};
+    Matrix3x4 start;
+    start.InitRotZ({5, 5, 0}, 0.05);
+    start.t += GVector3(0.1, -0.1, 0.05);
+    for (const double distance : {0.0, 1e4, 1e6}) {
+        const auto [output, code] = BestFit::Compute({.Components = components,
+                                                      .MaxDistance = 1.0,
+                                                      .FreeRotationX = false,
+                                                      .FreeRotationY = false,
+                                                      .Centre = GPointDouble(distance, -distance, 0),
+                                                      .Matrices = {{}, start}});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_LT(Miss(output.Matrices.at(1)), 0.02) << distance;
+    }
+}
+
 TEST(BestFit, ACentreStaysOnItsAxis) {
     const GPointDouble centre(5, 5, 0);
     const Components components{HillsMesh(), Moved(HillsCloud(3'000, 1), Nudge(5.0, {0, 0, 0.3}, centre))};
