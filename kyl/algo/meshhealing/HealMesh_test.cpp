@@ -1,11 +1,13 @@
 #include "kyl/algo/meshhealing/HealMesh.h"
 
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <random>
 #include <regex>
 #include <sstream>
 #include <string>
+#include <vector>
 
 #include <gtest/gtest.h>
 
@@ -670,6 +672,18 @@ TEST(HealMesh, ACutSheetFacesOneWay) {
     EXPECT_NEAR(std::abs(up), 100.0, 1e-6);
 }
 
+// A shelf with a board on top, and a sheet that cuts its walls. Panels that face opposite ways come apart.
+TEST(HealMesh, AShelfThatIsCutStaysInOnePiece) {
+    const std::vector<GPointDouble> points = {{0, 1, 0},    {1, 1, 0},   {1, 2, 0},   {0, 2, 0},   {0, 1, 1},
+                                              {1, 1, 1},    {1, 2, 1},   {0, 2, 1},   {1, 1, 2},   {1, 2, 2},
+                                              {-1, 0, 0.5}, {3, 0, 0.5}, {3, 3, 0.6}, {-1, 3, 0.6}};
+    const std::vector<std::array<unsigned, 4>> panels = {{5, 6, 2, 1}, {8, 9, 6, 5}, {1, 5, 4, 0},
+                                                         {2, 6, 7, 3}, {7, 6, 5, 4}, {10, 11, 12, 13}};
+    std::vector<Corners> triangles;
+    for (const auto& [a, b, c, d] : panels) triangles.insert(triangles.end(), {{a, b, c}, {a, c, d}});
+    EXPECT_EQ(Healed(FromArrays(points, triangles), 1e-5).CountPieces(false), 2u);
+}
+
 TEST(HealMesh, ASheetGoesStraightOnWhereAWallEndsHoweverItsTrianglesFace) {
     const GPolyhedron wall = Patch(1, 2, [](double u, double v) { return GPointDouble(1 + 0.9 * u, 2 * v, 3 * u); });
     const Arrays both = ToArrays(Together(Sheet(2, 2), wall));
@@ -697,6 +711,28 @@ TEST(HealMesh, WhatOnlyTouchesStaysAsItIs) {
         EXPECT_EQ(healed.CountPieces(false), 2u);
         EXPECT_EQ(healed.GetTriangleCount(), onIt.Triangles.size() + floor.Triangles.size());
     }
+}
+
+TEST(HealMesh, ABoxStaysOnTheTilesOfAFloorThatIsCutElsewhere) {
+    const GPolyhedron blade =
+        Patch(1, 1, [](double u, double v) { return GPointDouble(4.4, 6 * u - 0.3, 1.6 * v - 0.7); });
+    for (const GPolyhedron& box : {Box({1, 1, 1}, 1, {1, 1, 0}), Box({1, 1, 1}, 1, {1, 1, -1})}) {
+        const Mesh all = Together(Together(Sheet(5, 5), box), blade), healed = Healed(all, 1e-4);
+        ExpectSound(healed);
+        EXPECT_EQ(healed.CountPieces(false), 3u);
+        EXPECT_NEAR(healed.ComputeSurface(), all.ComputeSurface(), 1e-9);
+    }
+}
+
+// Between them lie flat lenses, of which both halves have the same corners.
+TEST(HealMesh, RoughSheetsThatCrossStayWholeAndApart) {
+    Random random(1);
+    const auto rough = [&](double u, double v) { return GPointDouble(40 * u, 40 * v, random.Number(-0.1, 0.1)); };
+    const Mesh both = Together(Patch(40, 40, rough), Moved(Patch(40, 40, rough), {0.37, 0.21, 0}));
+    const Mesh healed = Healed(both, 4e-4);
+    ExpectSound(healed);
+    EXPECT_EQ(healed.CountPieces(false), 2u);
+    EXPECT_NEAR(healed.ComputeSurface(), both.ComputeSurface(), 1e-3);
 }
 
 // The face that they have in common stays with the floor.

@@ -14,6 +14,7 @@
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
+#include "kyl/algo/meshhealing/SuppressDoubleChunk.h"
 #include "kyl/algo/meshhealing/TriangleContact.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
@@ -92,15 +93,24 @@ bool CutCrossings(Mesh& mesh, std::uint32_t sheetTriangles, double tolerance, Th
     const double enlargement = Data::Surface::Details::EnlargementOf(mesh.Convert());
     const Data::Surface::Details::EnlargedScope enlarged(mesh, enlargement);  // contacts have an absolute tolerance
     const double contact = ContactToleranceFor(mesh, enlargement * tolerance);
-    ProgressStages stages(progress, {1, 1});
+    ProgressStages stages(progress, {1, 1, 1});
     auto [found, code] = Find::Compute({&mesh, contact, ComputeIntersectionTriTriType::All, stages.Next()});
     if (code != Find::ExitCode::Success) return code == Find::ExitCode::NoIntersectionDetected;
     std::erase_if(found.Intersections,
                   [&](const auto& meeting) { return !GoesThrough(meeting, sheetTriangles, 2.0 * contact); });
-    const auto cut = TrianglesSplit::Compute({&mesh, &found.Intersections, contact, false, stages.Next()});
+    const auto cut =
+        TrianglesSplit::Compute({&mesh, &found.Intersections, contact, /*KeepOverlappingChunks=*/true, stages.Next()});
     if (cut.ExitCode != TrianglesSplit::ExitCode::Success)
         return cut.ExitCode == TrianglesSplit::ExitCode::EmptyIntersections;
-    mesh = cut.Output.Mesh;
+    // Only sheets in one plane count once: a solid and the sheet that it stands on may have triangles in common.
+    std::vector<unsigned> ofSheets, ofSolids;
+    for (const Triangle* const t : cut.Output.Mesh.GetTriangles())
+        (Data::ExtraData::GetLayeredIndex(*t) < sheetTriangles ? ofSheets : ofSolids).push_back(t->TableIndex);
+    const Mesh sheets = PartOf(cut.Output.Mesh, ofSheets);
+    const auto single = SuppressDoubleChunk::Compute({&sheets, false, stages.Next()});
+    if (single.ExitCode != SuppressDoubleChunk::ExitCode::Success) return false;
+    mesh = single.Output.Mesh;
+    mesh.AddMesh(PartOf(cut.Output.Mesh, ofSolids), false, nullptr);
     return true;
 }
 
@@ -196,7 +206,9 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     LinkSheets(healed.Mesh, owners, joined.GetTriangleCount());
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
     MeshAlignNormals::InOut linked{&healed.Mesh};
-    if (MeshAlignNormals::Compute({}, linked) != MeshAlignNormals::ExitCode::Success) return {};
+    // Chunks of one sheet may face opposite ways, and each would stay as it is.
+    if (MeshAlignNormals::Compute({/*UseMergedChunkId=*/true}, linked) != MeshAlignNormals::ExitCode::Success)
+        return {};
     MendFolds(healed.Mesh, progress, Mending::Strict, nullptr, &parts->WithSheets.Convert());  // slivers beside cuts
     healed.FailedPartCount = std::max(healed.FailedPartCount, CountCrossedParts(healed.Mesh, tolerance, stages.Next()));
     healed.Mesh.AddMesh(parts->Solids, false, nullptr);

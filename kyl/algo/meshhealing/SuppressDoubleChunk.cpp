@@ -32,7 +32,7 @@ struct Chunk {
     GBBox box;
     double area = 0.0;
     bool isRemoved = false;
-    bool hadDouble = false;
+    Chunk* lastDouble = nullptr;
 };
 
 // By ascending id.
@@ -103,23 +103,24 @@ void MarkDoubles(std::vector<Chunk>& chunks, double accuracy, bool removeBoth, T
             if (isSettled || !AreDoubles(chunks[earlier], later, accuracy)) return;
             later.isRemoved = true;
             chunks[earlier].isRemoved |= removeBoth;
-            chunks[earlier].hadDouble = true;
+            chunks[earlier].lastDouble = &later;
         });
         centers.Add(i, later.box.GetCenter());
     }
 }
 
 // A fold is a chunk and its double that hang together by an edge. The one that is left stands on a surface that goes on
-// without it: at each of its edges there are two other triangles, or none since its double went.
+// without it: at each of its edges there are two other triangles, or none since its double went. Surfaces that only
+// touch or cross there both go on, and keep theirs.
 void MarkFolds(const Mesh& mesh, std::vector<Chunk>& chunks) {
-    if (std::ranges::none_of(chunks, &Chunk::hadDouble)) return;
+    if (std::ranges::none_of(chunks, &Chunk::lastDouble)) return;
     std::vector<std::uint32_t> chunkOf(mesh.GetTriangleCount());
     for (std::uint32_t i = 0; i < chunks.size(); ++i)
         for (const Triangle* const t : chunks[i].triangles) chunkOf[t->TableIndex] = i;
 
     std::map<std::uint32_t, std::vector<std::vector<std::uint32_t>>> edgesOf;  // those of a chunk: the chunks there
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        const auto mayBeFold = [&](std::uint32_t i) { return chunks[i].hadDouble && !chunks[i].isRemoved; };
+        const auto mayBeFold = [&](std::uint32_t i) { return chunks[i].lastDouble && !chunks[i].isRemoved; };
         if (std::ranges::none_of(sides, [&](const EdgeTable::Side& side) { return mayBeFold(chunkOf[side.Owner]); }))
             return;
         std::vector<std::uint32_t> present;
@@ -128,15 +129,19 @@ void MarkFolds(const Mesh& mesh, std::vector<Chunk>& chunks) {
             if (mayBeFold(i)) edgesOf[i].push_back(present);
     });
     for (const auto& [own, edges] : edgesOf) {
-        bool isFold = true, standsOnOthers = false;
+        bool isFold = true, standsOnOthers = false, hungTogether = false;
         for (const std::vector<std::uint32_t>& present : edges) {
             const auto isLeft = [&](std::uint32_t i) { return i != own && !chunks[i].isRemoved; };
             const auto others = std::ranges::count_if(present, isLeft), owns = std::ranges::count(present, own);
             if (owns == 2 && others == 0) continue;  // within the chunk
             isFold &= owns == 1 && (others == 2 || (others == 0 && present.size() > 1));
-            standsOnOthers |= others == 2;
+            (others == 2 ? standsOnOthers : hungTogether) = true;
         }
-        chunks[own].isRemoved = isFold && standsOnOthers;
+        if (!isFold || !standsOnOthers) continue;
+        if (hungTogether)
+            chunks[own].isRemoved = true;
+        else
+            chunks[own].lastDouble->isRemoved = false;
     }
 }
 
