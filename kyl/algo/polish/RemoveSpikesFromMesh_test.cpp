@@ -7,6 +7,7 @@
 #include <set>
 #include <utility>
 
+#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/table/TableBits.h"
@@ -90,6 +91,16 @@ TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
         EXPECT_EQ(Clean(part, {.NumberOfIterations = 3, .Type = Type::HighSuppression}).Output.NumberOfRemovedSpikes,
                   0u);
     }
+}
+
+// Their neighbours lie on sharp edges, as those of the spikes there.
+TEST(RemoveSpikesFromMesh, SparesTheCornersOfRaisedLetters) {
+    Mesh part = Shapes::Box({20, 20, 10});
+    for (const GVector3& size : {GVector3(4, 1, 3), GVector3(1, 4, 3)}) {
+        const Mesh bar = Shapes::Moved(Shapes::Box(size), {3, 3, 9});
+        part = Boolean::MeshUnion::Compute({part, bar}).Output.Meshes.at(0).Clone();
+    }
+    EXPECT_EQ(Clean(part, {.NumberOfIterations = 3, .Type = Type::LowSuppression}).Output.NumberOfRemovedSpikes, 0u);
 }
 
 // As files have them, with a vertex beside an edge or on the wrong side of it.

@@ -133,14 +133,14 @@ bool AreAboveGround(const std::vector<const MeshVertex*>& together, double heigh
 // Whether w lies on a sharp edge between two faces, and only stands out by that: the triangles of its neighbour v,
 // which may be a spike, don't count.
 bool IsOnEdgeBeside(const MeshVertex& w, const MeshVertex& v) {
-    constexpr double SameFace = 0.99;  // a cosine: 8 degrees
-    std::vector<GVector3> faces;       // their normals
+    constexpr double SameFace = 0.99, SharpEdge = 0.7;  // cosines: 8 and 45 degrees
+    std::vector<GVector3> faces;                        // their normals
     for (const Triangle* const t : Record(w).Fan) {
         const GVector3 normal = t->GetNormal(1);
         const auto isSame = [&normal](const GVector3& face) { return Dot(face, normal) > SameFace; };
         if (t->FindVertexIndex(&v) < 0 && std::ranges::none_of(faces, isSame)) faces.push_back(normal);
     }
-    return faces.size() == 2;
+    return faces.size() == 2 && Dot(faces[0], faces[1]) < SharpEdge;
 }
 
 // Whether the vertex stands out of the ground alone or with a few others, and isn't the corner of a part. Along the
@@ -150,6 +150,8 @@ bool IsOutlier(const MeshVertex& v) {
     constexpr double LeastShare = 0.1;  // of its height. The neighbours of a single spike lie behind theirs
     constexpr double MostOfEdge = 0.5;  // likewise: along a ridge, all stand out as far
     if (Record(v).TotalAngle > 2.0 * std::numbers::pi) return false;  // a saddle, as at either end of an inner edge
+    constexpr std::ptrdiff_t EdgesOfCorner = 3;
+    const auto isNoCorner = [](const MeshVertex* w) { return CountSharpEdges(*w) > EdgesOfCorner; };
     const double height = HeightOf(v);
     std::vector<const MeshVertex*> together{&v}, ground;
     for (std::size_t i = 0; i < together.size(); ++i) {
@@ -157,13 +159,11 @@ bool IsOutlier(const MeshVertex& v) {
             if (std::ranges::find(together, w) != together.end() || std::ranges::find(ground, w) != ground.end())
                 continue;
             const double share = HeightOf(*w) / height;
-            const bool isOnEdge = i == 0 && share < MostOfEdge && IsOnEdgeBeside(*w, v);
+            const bool isOnEdge = i == 0 && share < MostOfEdge && isNoCorner(&v) && IsOnEdgeBeside(*w, v);
             (share > LeastShare && !isOnEdge ? together : ground).push_back(w);
         }
         if (together.size() > MostTogether) return false;
     }
-    constexpr std::ptrdiff_t EdgesOfCorner = 3;
-    const auto isNoCorner = [](const MeshVertex* w) { return CountSharpEdges(*w) > EdgesOfCorner; };
     return ground.size() > together.size() && (together.size() == 1 || std::ranges::any_of(together, isNoCorner)) &&
            AreAboveGround(together, LeastShare * height);
 }
