@@ -57,9 +57,9 @@ inline int InsertCloud(GPolyhedron& mesh, const Cloud::GCloud& cloud, const Clou
 }
 
 // Orients whole meshes alike where they come near each other. See GPolyhedron::Orient_Private.
-inline void OrientTogether(std::vector<GPolyhedron*> meshes, General::Thermometer* progress = nullptr) {
-    constexpr double UsualTolerance = 0.0;
-    GPolyhedron::Orient_Private(meshes, /*results=*/nullptr, progress, UsualTolerance);
+inline void OrientTogether(std::vector<GPolyhedron*> meshes, double tolerance = 0.0,
+                           General::Thermometer* progress = nullptr) {
+    GPolyhedron::Orient_Private(meshes, /*results=*/nullptr, progress, tolerance);
 }
 
 // The checks are those of GPolyhedron::CheckIntegrity beyond the usual ones.

@@ -148,7 +148,8 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
         const EnlargedScope enlargedBase(base, enlargement), enlargedOverlapping(overlapping, enlargement);
         StitchMeshes::Input input = iParam;
         input.ToleranceDistance *= enlargement;
-        if (!input.KeepTriangleOrientation) Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()});
+        if (!input.KeepTriangleOrientation)
+            Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()}, input.ToleranceDistance);
         code = RunStitcher(base, overlapping, input);
     }
     LeaveOctree(base, baseHadOctree);

@@ -755,6 +755,10 @@ TEST(StitchMeshes, OrientsOrKeepsApartWhatFacesTheOtherWay) {
     ExpectDisc(Stitched(FirstSquare(), turned.Clone(), Options(0, 0.3)), AreaOfBothSquares);
     EXPECT_NEAR(Stitched(FirstSquare(), turned, Options(8, 0.3)).ComputeSurface(), 596.0, 1e-9);
 
+    Mesh coarse = Square(8, 1, {7, 0, 0.1});  // only its corners lie on the other one
+    coarse.FlipTriangleRotation(true, true);
+    ExpectDisc(Stitched(Square(8, 8, {}), coarse, Options(0, 0.3)), 120.0);
+
     Mesh back = Square(20, 20, {0, 0, -0.02});  // of a thin wall, with the same outline
     back.FlipTriangleRotation(true, true);
     EXPECT_LT(FarthestFrom(Stitched(FirstSquare(), back, Options(8, 0.3)), VerticesOf(FirstSquare())), 1e-9);

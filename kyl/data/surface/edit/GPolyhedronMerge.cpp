@@ -46,7 +46,7 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
         std::vector<GPolyhedron*> all(meshes.begin(), meshes.end());
         if (!Triangles.empty() && std::find(all.begin(), all.end(), this) == all.end()) all.push_back(this);
         General::Thermometer part(double(0.95f), ThermoShare::OfRest, progress);
-        OrientTogether(std::move(all), &part);
+        OrientTogether(std::move(all), /*tolerance=*/0.0, &part);
     }
     General::ThermProgress steps(progress, meshes.size());
 
