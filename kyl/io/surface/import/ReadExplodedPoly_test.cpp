@@ -404,6 +404,7 @@ TEST(ReadExplodedPoly, TellsOfFacesThatATextLacks) {
         bool IsWhole;
     } cases[] = {{4, stl, "", true},
                  {4, stl, "endsolid", true},
+                 {4, stl.substr(0, stl.rfind("endsolid")) + "end solid", "", true},
                  {4, stl, "acet\nendsolid", false},
                  {4, stl, "endfacet", false},
                  {4, stl, "\n    endloop", false},

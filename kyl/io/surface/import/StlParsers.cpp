@@ -58,9 +58,12 @@ public:
         char end[1000];
         m_File.SetPosition(FileContainer::Origin::End, -std::int64_t(std::min<std::uint64_t>(Total, sizeof end)));
         const std::string_view text = General::TextScanner({end, m_File.Read(end, sizeof end, 1)}).TakeRest();
-        const std::string_view word = General::TextScanner(text.substr(text.find_last_of("\r\n") + 1)).TakeWord();
-        for (const std::string_view begin : {"facet", "outer", "vertex", "endloop", "endface"})
+        const std::string_view line = General::TextScanner(text.substr(text.find_last_of("\r\n") + 1)).TakeRest(),
+                               word = General::TextScanner(line).TakeWord();
+        for (const std::string_view begin : {"facet", "outer", "vertex"})
             ErrorCount += !word.empty() && IsWord(word, begin.substr(0, word.size()));
+        for (const std::string_view begin : {"endloop", "endface"})  // some write "end solid"
+            ErrorCount += !line.empty() && IsWord(line, begin.substr(0, line.size()));
         m_File.SetPosition(FileContainer::Origin::Start, 0);
     }
 
