@@ -7,9 +7,9 @@
 // does. Their surface keeps the textures, colours and extra data that it had in its mesh; where these show different
 // kinds of values, those of the one that comes first in the result count. The given meshes are only read.
 //
-// The surfaces must meet, if only in a point. Solids that are apart, or one within the other, give BooleanFailed, even
-// for their union, and so does an empty result. Where they do meet, further shells of either mesh, such as cavities,
-// are kept or dropped as the operation asks.
+// The surfaces must meet, if only in a point and but for the noise below. Solids that are apart, or one within the
+// other, give BooleanFailed, even for their union, and so does an empty result. Where they do meet, further shells of
+// either mesh, such as cavities, are kept or dropped as the operation asks.
 //
 // Parts of one mesh that overlap, touch or lie within each other count as one solid, without the walls between them;
 // but a few that are hollow fail, where it isn't clear which cavity is whose. Only MeshCutIn and MeshCutOut cut each
@@ -57,7 +57,8 @@ enum class MeshBooleanExitCode : std::uint32_t {
     MeshANotClosed = 3,
     MeshBNotClosed = 4,
     // The surfaces don't meet, nothing is left, or a mesh crosses itself; or one that is flat should be cut. Rarely
-    // also with many faces that coincide.
+    // also with many faces that coincide; and more often, about one in six, for a body and a copy of it that is moved
+    // by a millionth to a hundred-thousandth of its size.
     BooleanFailed = 5,
     ExceptionCaught = 6,  // also after a requested stop
 };

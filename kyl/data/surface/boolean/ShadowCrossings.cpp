@@ -374,19 +374,21 @@ private:
         return false;
     }
 
-    // Whether a plane along an edge of each parts the two.
+    // Whether a plane along an edge of each parts the two. Where these are parallel, rounding turns it anyhow, so all
+    // corners are asked.
     bool ArePartedByEdges(std::uint32_t ofA, std::uint32_t ofB) const {
         for (const std::uint32_t i : {0, 1, 2}) {
             for (const std::uint32_t j : {0, 1, 2}) {
-                const GPointDouble &from = A.PlaceOf(ofA, i), &other = B.PlaceOf(ofB, j);
-                const GVector3 across = Cross(A.PlaceOf(ofA, (i + 1) % 3) - from, B.PlaceOf(ofB, (j + 1) % 3) - other);
-                const double gap = Dot(other - from, across),
-                             ofThirdOfA = Dot(A.PlaceOf(ofA, (i + 2) % 3) - from, across),
-                             ofThirdOfB = gap + Dot(B.PlaceOf(ofB, (j + 2) % 3) - other, across);
-                const double least = m_Reach * across.Length();
-                if (std::min(gap, ofThirdOfB) - std::max(0.0, ofThirdOfA) > least ||
-                    std::min(0.0, ofThirdOfA) - std::max(gap, ofThirdOfB) > least)
-                    return true;
+                const GPointDouble& from = A.PlaceOf(ofA, i);
+                const GVector3 across =
+                    Cross(A.PlaceOf(ofA, (i + 1) % 3) - from, B.PlaceOf(ofB, (j + 1) % 3) - B.PlaceOf(ofB, j));
+                const auto extentOf = [&](const ClosedSurface& surface, std::uint32_t t) {
+                    const auto at = [&](std::uint32_t k) { return Dot(surface.PlaceOf(t, k) - from, across); };
+                    return std::minmax({at(0), at(1), at(2)});
+                };
+                const auto [lowOfA, highOfA] = extentOf(A, ofA);
+                const auto [lowOfB, highOfB] = extentOf(B, ofB);
+                if (std::max(lowOfB - highOfA, lowOfA - highOfB) > m_Reach * across.Length()) return true;
             }
         }
         return false;

@@ -9,7 +9,9 @@
 
 #include "kyl/data/surface/boolean/SolidUnion_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface::Details {
@@ -55,6 +57,19 @@ TEST(SolidUnion, SeveralPartsThatTouchWhereTheOtherSolidHasACorner) {
             SCOPED_TRACE(testing::Message() << a << " " << b);
             EXPECT_NEAR(VolumeOf(UniteSolids(cubes(a), cubes(b), false, nullptr)), std::popcount(a | b), 1e-9);
         }
+}
+
+TEST(SolidUnion, BoxesTurnedAboutAnEdgeMeetHoweverTheyLie) {
+    const double half = std::numbers::sqrt2 / 2.0;
+    const auto turn = [&](const GPointDouble& p) { return GPointDouble(p.x, half * (p.y - p.z), half * (p.y + p.z)); };
+    const GPolyhedron a = Shapes::Cube(), b = Shapes::Mapped(Shapes::Box({0.5, 2.0, 2.0}, 1, {0.25, 0.0, 0.0}), turn);
+    Random random(1);
+    for (int i = 0; i < 200; ++i) {
+        const Matrix3x4 motion = random.Motion();
+        const auto move = [&](const GPointDouble& p) { return motion * p; };
+        EXPECT_NEAR(VolumeOf(UniteSolids(Shapes::Mapped(a, move), Shapes::Mapped(b, move), false, nullptr)), 2.75,
+                    1e-9);
+    }
 }
 
 TEST(SolidUnion, PartsThatOverlapCountOnce) {
