@@ -55,8 +55,7 @@ struct GridOptions : IsMisalignedOptions {
     // circle of this radius. 0: none.
     double MaxHoleSize = 0.0;
     // Rings of cells beside a seam between grids, over which their distance there is blended out. A seam also keeps so
-    // far from the rim of a grid and from its steps; with 0 it may lie on them, and stay open. Below 3, the final mesh
-    // may have slits there.
+    // far from the rim of a grid and from its steps; with 0 it may lie on them, and stay open.
     std::int32_t SmoothingFactor = 5;
     std::int32_t BorderRadius = 1;   // rings to either side of a seam that both grids keep
     std::int32_t TransferDepth = 0;  // a sliver of an older grid, up to so many rings wide, moves into the new one

@@ -454,6 +454,38 @@ TEST(GridFinalize, AStepIsWholeHoweverItIsSeenOtherwise) {
         }
 }
 
+// Their rims lie up to a cell apart.
+TEST(GridFinalize, PassesThatEndTogetherLeaveNoSlits) {
+    for (const double width : {20.0, 21.0, 21.1}) {
+        GridOptions options;
+        options.SmoothingFactor = 1;
+        GridTable table(0.8, options);
+        for (const double slope : {-std::tan(std::numbers::pi / 6.0), 0.0}) {
+            SimulatedScanner plate{.Height = [&](double x, double) { return -slope * x; }};
+            const unsigned stripes = unsigned(width / std::hypot(1.0, slope) / plate.Spacing) + 1;
+            Scan(table, Turned(plate.Pass({}, Y, 101, X, stripes), slope < 0.0 ? 30.0 : 0.0));
+        }
+        const Mesh mesh = table.FinalizeMesh({}, {}, nullptr);
+        EXPECT_EQ(EulerNumber(mesh), 1) << width;
+        EXPECT_NEAR(mesh.Convert().GetSurface(), 25.0 * width, 50.0) << width;
+    }
+}
+
+// On some lattices, a strip of two cells has few triangles.
+TEST(GridFinalize, AThinStripOutlivesLaterPasses) {
+    SimulatedScanner strip{.Height = [](double, double) { return 0.0; },
+                           .IsGap = [](double x, double y) { return std::abs(y - 15.0 - 0.3 * (x - 15.0)) > 0.8; }};
+    GridTable table(0.8);
+    double area = 0.0;
+    for (int pass = 0; pass < 3; ++pass) {
+        Scan(table, strip.Pass({0.13 * pass, 0.07 * pass, 0}, pass == 1 ? Y : X, 120, pass == 1 ? X : Y, 120));
+        const double former =
+            std::exchange(area, table.FinalizeMesh({}, {.SkipReduction = true}, nullptr).Convert().GetSurface());
+        EXPECT_GT(area, 0.99 * former) << pass;
+    }
+    EXPECT_GT(area, 10.0);
+}
+
 TEST(GridFinalize, ABallScannedFromSixSidesIsClosed) {
     constexpr double Radius = 10.0;
     SimulatedScanner scanner{

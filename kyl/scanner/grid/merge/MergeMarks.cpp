@@ -162,13 +162,20 @@ void ResolveBorders(Party& newer, std::span<Party> older, const GridOptions& opt
     std::vector<Marks> oldBorders;
     oldBorders.reserve(older.size());
     for (const Party& old : older) oldBorders.push_back(BorderOf(old, options));
-    if (options.TransferDepth != 0) {
-        newBorder.ForEach([&](GPoint2DIndex c, WhereToInsert& mark) {
-            if (mark == OuterBorder) mark = ResolveBorderCell(newer.Grid.CellPoint(c), older, oldBorders);
-        });
-    }
-
     for (std::size_t k = 0; k < older.size(); ++k) GoOnWhereOldEnds(newer, newBorder, older[k], oldBorders[k]);
+
+    // Where all grids end, the votes decide, as rims up to a cell apart make no sound seam. Thin strips stay in the old
+    // grid, though: on the new lattice they may have fewer triangles.
+    newBorder.ForEach([&](GPoint2DIndex c, WhereToInsert& mark) {
+        if (mark != OuterBorder) return;
+        const auto isWide = [&](GPoint2DIndex step) { return newer.Grid.IsSurrounded(c + step); };
+        const WhereToInsert resolved = ResolveBorderCell(newer.Grid.CellPoint(c), older, oldBorders);
+        if (options.TransferDepth != 0) {
+            mark = resolved;
+        } else if (resolved != OuterBorder && std::ranges::any_of(HexNeighbours, isWide)) {
+            newBorder.Remove(c);
+        }
+    });
 
     const auto spread = [&](Marks& stencil, const Marks& border) {
         SpreadBorderMarks(stencil, border, options);
