@@ -217,8 +217,12 @@ OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
     std::vector<GPointDouble> chosen;
     SelfIntersectionSplit(intersecting, pieces, &meshes, ChooseLargest, &chosen, stages.Next());
     if (meshes.size() != 1) return nullptr;
-    const bool isSound =
-        (!IsClosed() || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, stages.Next());
+    Thermometer* const checking = stages.Next();
+    if (intersecting.size() == 0) {  // it is a copy
+        if (progress) progress->ProgressUntilMaxi();
+        return std::move(meshes[0]);
+    }
+    const bool isSound = (!IsClosed() || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, checking);
     return isSound && IsFaithful(*meshes[0], chosen, *this) ? std::move(meshes[0]) : nullptr;
 }
 
