@@ -106,8 +106,9 @@ ExitCode Run(const ExperimentalRefineWithCloud::Input& in, Mesh& mesh) {
 
     const auto refine = [&](const PointCloud& cloud, const Settings& own, const std::vector<bool>& stays) {
         const Data::Surface::MeshEdit edit(mesh.Convert());
+        const Mesh initial = own.Borders == Deformation::KylRefine::GrowingBorders ? mesh.Clone() : Mesh();
         ExtraDataSteps steps(mesh, own);
-        Deformation::Refinement::RunRounds(mesh, &cloud.Convert(), own, stays, steps);
+        Deformation::Refinement::RunRounds(mesh, &cloud.Convert(), initial, own, stays, steps);
     };
     const bool isRefined = Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine);
     return isRefined ? ExitCode::Success : ExitCode::UnexpectedError;

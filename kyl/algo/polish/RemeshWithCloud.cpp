@@ -145,8 +145,9 @@ private:
 void RemeshWithCloud_Internal(Mesh& mesh, const GCloud* cloud, const Settings& settings,
                               const std::vector<bool>& stays) {
     const Data::Surface::MeshEdit edit(mesh.Convert());
+    const Mesh initial = cloud && settings.Borders == KylRefine::GrowingBorders ? mesh.Clone() : Mesh();
     ScratchSteps steps(mesh.Convert(), settings);
-    Deformation::Refinement::RunRounds(mesh, cloud, settings, stays, steps);
+    Deformation::Refinement::RunRounds(mesh, cloud, initial, settings, stays, steps);
 }
 
 }  // namespace

@@ -26,6 +26,8 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/RestoreMesh_internal.h"
+#include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -58,8 +60,9 @@ constexpr std::array<Shares, 8> RoundShares{{{0.01, 0.1, 0.01},
 
 class Rounds {
 public:
-    Rounds(Mesh& mesh, const Settings& settings, const std::vector<bool>& stays, Steps& steps)
+    Rounds(Mesh& mesh, const Mesh& initial, const Settings& settings, const std::vector<bool>& stays, Steps& steps)
         : m_Mesh(mesh),
+          m_Initial(initial),
           m_In(settings),
           m_Stays(stays),
           m_Steps(steps),
@@ -68,8 +71,7 @@ public:
     void Run(const GCloud* cloud) {
         if (cloud) {
             m_Judge.emplace(m_Mesh.Convert(), m_In.JudgingReach);
-            // Files may have triangles turned over, and splits would open the surface there.
-            Data::Surface::GPolyhedron2::CheckInvertPolyTri(m_Mesh.Convert());
+            OrientAlike();
         }
         m_Steps.Begin();
         Advance();
@@ -80,6 +82,18 @@ public:
     }
 
 private:
+    void Restore() {
+        GPolyhedron& mesh = m_Mesh.Convert();
+        {  // what is restored in its place must have no records of the spoilt round
+            const Data::Surface::ScratchClaim<Triangle> ofTriangles(mesh);
+            const Data::Surface::ScratchClaim<MeshVertex> ofVertices(mesh);
+        }
+        Data::Surface::Details::RestoreMesh(mesh, m_Initial.Convert());
+    }
+
+    // Files may have triangles turned over, and splits would open the surface there.
+    void OrientAlike() { Data::Surface::GPolyhedron2::CheckInvertPolyTri(m_Mesh.Convert()); }
+
     // Also notices a stop that the smoothing has only reported.
     void Advance() { m_Progress.Progress(1, ProgressMode::Increment); }
 
@@ -88,7 +102,13 @@ private:
         cloud.GetOctree(/*create=*/true);
         m_AverageEdge = KylRefine::GetAverageEdgLen(m_Mesh.Convert());
         m_Distance = DistanceOfPoints(m_In, m_AverageEdge);
-        std::unique_ptr<GCloud> left = FirstRound(cloud);
+        std::unique_ptr<GCloud> left = FirstRound(cloud, /*grows=*/m_In.Borders == KylRefine::GrowingBorders);
+        if (!left) {  // once more from the mesh as it came, whose borders now only move
+            Restore();
+            OrientAlike();
+            m_Steps.Begin();
+            left = FirstRound(cloud, /*grows=*/false);
+        }
         // Further rounds would only make more triangles of a tangle, and whoever finds it has all done again.
         for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0 && !m_IsTangled; ++round)
             left = LaterRound(*left, round);
@@ -96,7 +116,7 @@ private:
             for (int pull = 0; pull < LastPulls; ++pull) Settle(cloud);
     }
 
-    std::unique_ptr<GCloud> FirstRound(const GCloud& cloud) {
+    std::unique_ptr<GCloud> FirstRound(const GCloud& cloud, bool grows) {
         // Unused ones are soon deleted, and new vertices may get their addresses.
         const auto noteIfUsed = [](std::unordered_set<const MeshVertex*>& vertices, const MeshVertex& v) {
             if (v.TriUsing) vertices.insert(&v);
@@ -116,7 +136,7 @@ private:
         for (const MeshVertex* const v : m_Mesh.GetVertices())
             if (!v->GetAttribSelect()) noteIfUsed(m_Resting, *v);
         Advance();
-        return Round(cloud, 0, /*grows=*/m_In.Borders == KylRefine::GrowingBorders);
+        return Round(cloud, 0, grows);
     }
 
     // Mostly only a few places are left to refine.
@@ -168,7 +188,7 @@ private:
         });
     }
 
-    // Gives the points for the next one.
+    // Gives the points for the next one; null when growing the borders has spoilt the mesh.
     std::unique_ptr<GCloud> Round(const GCloud& cloud, std::size_t round, bool grows) {
         const bool isFirst = round == 0;
         Smooth(isFirst, RoundShares[round].Smoothing);
@@ -185,7 +205,7 @@ private:
         m_Steps.RegenCloud(*left, /*keepBorder=*/grows, noiseSum, noiseCount);
         Advance();
 
-        if (beyondBorders.GetNumber() > 0) GrowBorders(beyondBorders, *left);
+        if (beyondBorders.GetNumber() > 0 && !GrowBorders(beyondBorders, *left)) return nullptr;
         if (!m_In.AvoidLateSmoothing)
             SmoothWithin(noiseCount > EnoughForNoise ? noiseSum / noiseCount : TypicalDistance(cloud),
                          RoundShares[round].LateSmoothing);
@@ -245,8 +265,8 @@ private:
                    points, isDropped);
     }
 
-    // A mesh that was welded anew no longer tells what had been selected.
-    void GrowBorders(GCloud& beyondBorders, GCloud& left) {
+    // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
+    bool GrowBorders(GCloud& beyondBorders, GCloud& left) {
         if (!m_Barren.empty()) {
             Data::Primitive::TriangleSearchOctree octree(m_Mesh.Convert(), nullptr);
             Drop(beyondBorders, octree, [&](const Triangle& t, const GPointDouble& p) {
@@ -256,16 +276,16 @@ private:
         }
         m_KeptEdges.reset();
         const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
-        const bool isRebuilt = result == GPolyhedron::ToleranceMeshRebuilt;
-        if (result == GPolyhedron::ToleranceMeshBroken || (isRebuilt && m_In.WorkOnSelection))
-            throw Exception::ImpossibleOperation();
-        if (isRebuilt) {  // new vertices may lie at their addresses
+        if (result == GPolyhedron::ToleranceMeshBroken) return false;
+        if (result == GPolyhedron::ToleranceMeshRebuilt && m_In.WorkOnSelection) return false;
+        if (result == GPolyhedron::ToleranceMeshRebuilt) {  // new vertices may lie at their addresses
             m_Staying.clear();
             m_Resting.clear();
         }
         KeepEdgesBetweenStaying();
         left |= beyondBorders;
         Advance();
+        return true;
     }
 
     // Flips may leave a few triangles that cross or lie on each other, and each would cost a whole further try. Where
@@ -341,6 +361,7 @@ private:
     }
 
     Mesh& m_Mesh;
+    const Mesh& m_Initial;
     const Settings& m_In;
     const std::vector<bool>& m_Stays;
     std::unordered_set<const MeshVertex*> m_Staying;  // only compared: some may be gone
@@ -358,9 +379,9 @@ private:
 
 }  // namespace
 
-void RunRounds(Mesh& mesh, const GCloud* cloud, const Settings& settings, const std::vector<bool>& stays,
-               Steps& steps) {
-    Rounds(mesh, settings, stays, steps).Run(cloud);
+void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
+               const std::vector<bool>& stays, Steps& steps) {
+    Rounds(mesh, initial, settings, stays, steps).Run(cloud);
 }
 
 bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,

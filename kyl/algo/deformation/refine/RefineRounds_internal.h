@@ -52,7 +52,7 @@ class Steps {
 public:
     virtual ~Steps() = default;
 
-    virtual void Begin() = 0;                                 // chooses what takes part
+    virtual void Begin() = 0;  // chooses what takes part; once more when the mesh has been replaced
     virtual bool MovesSelectedOnly() const { return false; }  // vertices; after the first round
     virtual void UnselectFar(const GCloud& cloud, double distance) = 0;
     virtual void Unselect(MeshVertex& v) = 0;  // for good: it stays, and so do its edges to others like it
@@ -67,10 +67,11 @@ public:
     virtual void End() = 0;  // sets the selection that the caller gets
 };
 
-// Without a cloud there is no round; it has an octree, or gets one. Vertices that are marked by their table indices
-// stay. Belongs into a MeshEdit of the whole mesh. Throws after a failure, as where borders can't grow soundly, or a
-// stop.
-void RunRounds(Mesh& mesh, const GCloud* cloud, const Settings& settings, const std::vector<bool>& stays, Steps& steps);
+// Without a cloud there is no round; it has an octree, or gets one. "initial" is a copy of the mesh as it is now, which
+// is only needed for growing borders. Vertices that are marked by their table indices stay. Belongs into a MeshEdit of
+// the whole mesh. Throws after a failure or a stop.
+void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Settings& settings,
+               const std::vector<bool>& stays, Steps& steps);
 
 // Long slivers that make up much of the surface that may change, which is marked by the table indices of triangles.
 // Else there are none.

@@ -16,7 +16,6 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/foundation/Exceptions.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/testing/Clouds.h"
@@ -537,7 +536,7 @@ struct FailingSteps : Deformation::Refinement::Steps {
     std::string Calls;
 };
 
-TEST(RunRounds, BordersThatCannotGrowSoundlyEndTheWork) {
+TEST(RunRounds, AfterBordersFailedToGrowTheFirstRoundIsRepeatedInTheCallersMesh) {
     const PointCloud cloud = Ball(10);
     for (const int result : {GPolyhedron::ToleranceMeshBroken, GPolyhedron::ToleranceMeshRebuilt}) {
         const Deformation::Refinement::Settings settings(RemeshWithCloudInterpolated::Input{
@@ -545,8 +544,9 @@ TEST(RunRounds, BordersThatCannotGrowSoundlyEndTheWork) {
         Mesh mesh(Shapes::Sheet(3, 3));
         const Data::Surface::MeshEdit edit(mesh.Convert());
         FailingSteps steps(mesh, result);
-        EXPECT_THROW(RunRounds(mesh, &cloud.Convert(), settings, {}, steps), Exception::ImpossibleOperation);
-        EXPECT_EQ(steps.Calls, "begin unselect fit-beyond ");
+        RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, {}, steps);
+        EXPECT_EQ(steps.Calls, "begin unselect fit-beyond begin unselect fit split end");
+        EXPECT_EQ(mesh.GetTriangleCount(), 18u);
     }
 }
 
@@ -621,7 +621,7 @@ TEST(RunRounds, EdgesBetweenStayingVerticesStay) {
         {
             const Data::Surface::MeshEdit edit(mesh.Convert());
             FailingSteps steps(mesh, GPolyhedron::ToleranceMeshDone);
-            RunRounds(mesh, &cloud.Convert(), settings, stays, steps);
+            RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, stays, steps);
         }
         EXPECT_TRUE(std::ranges::includes(findKeptEdges(), before));
         EXPECT_EQ(CornersOf(mesh) == CornersOf(sheared), each == 2);
@@ -654,7 +654,7 @@ TEST(RunRounds, PointsBesideThePlacesThatAreLeftPullNothing) {
     Mesh mesh(Shapes::Sheet(100, 100));
     const Data::Surface::MeshEdit edit(mesh.Convert());
     StepsInACorner steps(mesh);
-    RunRounds(mesh, &cloud.Convert(), settings, {}, steps);
+    RunRounds(mesh, &cloud.Convert(), mesh.Clone(), settings, {}, steps);
     ASSERT_GT(steps.PointCounts.size(), 2u);
     EXPECT_EQ(steps.PointCounts[0], 2u);
     EXPECT_EQ(steps.PointCounts[1], 1u);
