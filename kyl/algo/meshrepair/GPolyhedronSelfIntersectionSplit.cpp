@@ -14,6 +14,7 @@
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/DistinctGroups_internal.h"
@@ -222,7 +223,13 @@ OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
         if (progress) progress->ProgressUntilMaxi();
         return std::move(meshes[0]);
     }
-    const bool isSound = (!IsClosed() || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, checking);
+    std::vector<Triangle*> crossing;
+    for (const std::vector<Triangle*>& group : intersecting)
+        crossing.insert(crossing.end(), group.begin(), group.end());
+    const bool areSolids =
+        std::ranges::all_of(FloodTriangles(crossing, [](const Triangle&, int) { return true; }),
+                            [](const Triangle* t) { return std::ranges::count(t->Neighbor, nullptr) == 0; });
+    const bool isSound = (!areSolids || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, checking);
     return isSound && IsFaithful(*meshes[0], chosen, *this) ? std::move(meshes[0]) : nullptr;
 }
 
