@@ -23,8 +23,8 @@
 // about as small go. Faces farther apart leave thin sheets. Along the cut, details below the absolute accuracy may be
 // lost; in small solids only those below a millionth of the size.
 //
-// A result of the first three operations is always closed. Solids that touch in an edge or a point alone come out as
-// one mesh each.
+// A result of the first three operations is always closed. It may cross itself by less than HasSelfIntersection finds.
+// Solids that touch in an edge or a point alone come out as one mesh each.
 //
 // Triangles that the other surface cuts take most of the time: a disc of thousands of slivers, which is cut in nearly
 // all of them, takes several times as long as a fine mesh of as many triangles.

@@ -56,8 +56,9 @@ inline int InsertCloud(GPolyhedron& mesh, const Cloud::GCloud& cloud, const Clou
                                         how.MinimumDistance, /*checkScanDirection=*/false);
 }
 
-// Orients whole meshes alike where they come near each other. See GPolyhedron::Orient_Private.
-inline void OrientTogether(std::vector<GPolyhedron*> meshes, double tolerance = 0.0,
+// Orients whole meshes alike where they come near each other; a tolerance of 0 stands for the usual one. See
+// GPolyhedron::Orient_Private.
+inline void OrientTogether(std::vector<GPolyhedron*> meshes, double tolerance,
                            General::Thermometer* progress = nullptr) {
     GPolyhedron::Orient_Private(meshes, /*results=*/nullptr, progress, tolerance);
 }

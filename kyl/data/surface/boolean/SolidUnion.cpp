@@ -5,7 +5,8 @@
 //
 // Where the surfaces touch, A is swollen by a trace before the cut. So faces that coincide are clearly crossed, or
 // clear of each other, in spite of their noise. The traces that this leaves are removed in the end. That moves
-// vertices, and so triangles may come to cross where details are as small. Then there is no result.
+// vertices, and so triangles may come to cross where details are as small. Then there is no result, unless they cross
+// by so little that HasSelfIntersection finds nothing.
 //
 // Where A touches itself, it overlaps by a trace once it is swollen. What it holds several times there stays, but
 // turned over, once for each time too many: so all pieces close, and this goes with the other traces. Where more than a
