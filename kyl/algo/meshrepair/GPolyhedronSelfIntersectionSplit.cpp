@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <set>
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
@@ -130,10 +131,13 @@ void SortLargestFirst(GPolyhedron::TriangleGroups& groups) {
 
 // ---- Checking a removal
 
+GPointDouble CenterOf(const Triangle& t) {
+    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+}
+
 std::vector<GPointDouble> CentersOf(const GPolyhedron& mesh) {
     std::vector<GPointDouble> centers;
-    for (const Triangle* const t : mesh.Triangles)
-        centers.push_back(t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0);
+    for (const Triangle* const t : mesh.Triangles) centers.push_back(CenterOf(*t));
     return centers;
 }
 
@@ -223,13 +227,14 @@ OwnedMesh GPolyhedron::RemoveSelfIntersection(Thermometer* progress) const {
         if (progress) progress->ProgressUntilMaxi();
         return std::move(meshes[0]);
     }
-    std::vector<Triangle*> crossing;
-    for (const std::vector<Triangle*>& group : intersecting)
-        crossing.insert(crossing.end(), group.begin(), group.end());
-    const bool areSolids =
-        std::ranges::all_of(FloodTriangles(crossing, [](const Triangle&, int) { return true; }),
-                            [](const Triangle* t) { return std::ranges::count(t->Neighbor, nullptr) == 0; });
-    const bool isSound = (!areSolids || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, checking);
+    const std::set<GVector3> places(chosen.begin(), chosen.end());
+    std::vector<Triangle*> seeds;  // one of each piece that was chosen
+    for (const std::vector<Triangle*>& piece : pieces)
+        if (places.contains(GVector3(CenterOf(*piece[0])))) seeds.push_back(piece[0]);
+    const bool isOfSolids = std::ranges::all_of(FloodTriangles(seeds, AcrossAnyEdge), [](const Triangle* t) {
+        return std::ranges::count(t->Neighbor, nullptr) == 0;
+    });
+    const bool isSound = (!isOfSolids || meshes[0]->IsClosed()) && !meshes[0]->HasSelfIntersection(nullptr, checking);
     return isSound && IsFaithful(*meshes[0], chosen, *this) ? std::move(meshes[0]) : nullptr;
 }
 

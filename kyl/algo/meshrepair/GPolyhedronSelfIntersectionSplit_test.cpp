@@ -41,9 +41,11 @@ TEST(SelfIntersectionSplit, RemovalFailsRatherThanOpenASolid) {
         return p == GPointDouble(2.0, 2.0, 4.0) ? GPointDouble(2.3, 2.1, -2.0) : p;
     });
     const GPolyhedron tooCoarse = Shapes::Together(Shapes::Cube(10.0), Shapes::Cube(10.0, {6.0, 4.0, 3.0}));
-    const GPolyhedron sheet = Shapes::Moved(Shapes::Sheet(3, 3), {50.0, 0.0, 0.0});  // crosses nothing
+    const GPolyhedron sheet = Shapes::Moved(Shapes::Sheet(1, 1), {50.0, 0.0, 0.0});  // crosses nothing
+    const GPolyhedron steep = Shapes::Sheet(1, 1, [](double x, double) { return x - 0.4; });
+    const GPolyhedron sheets = Shapes::Together(sheet, Shapes::Moved(steep, {50.0, 0.0, 0.0}));
     for (const GPolyhedron& mesh :
-         {pushedThrough, tooCoarse, Shapes::Together(pushedThrough, sheet), Shapes::Together(tooCoarse, sheet)}) {
+         {pushedThrough, tooCoarse, Shapes::Together(tooCoarse, sheet), Shapes::Together(pushedThrough, sheets)}) {
         ASSERT_TRUE(mesh.HasSelfIntersection(nullptr, nullptr));
         EXPECT_FALSE(mesh.RemoveSelfIntersection(nullptr));
     }
