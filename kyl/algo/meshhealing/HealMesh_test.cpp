@@ -14,6 +14,7 @@
 #include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/math/Matrix3x4.h"
@@ -735,17 +736,21 @@ TEST(HealMesh, RoughSheetsThatCrossStayWholeAndApart) {
     EXPECT_NEAR(healed.ComputeSurface(), both.ComputeSurface(), 1e-3);
 }
 
-// The face that they have in common stays with the floor.
-TEST(HealMesh, AFloorGoesOnBelowAnOpenBox) {
+TEST(HealMesh, AnOpenBoxKeepsItsBottomOnAFloor) {
     const auto isTop = [](const GPointDouble& p) { return p.z > 1.999; };
     const GPolyhedron floor = Sheet(10, 10), box = Without(Box({2.6, 3.4, 2}, 4, {3.1, 2.2, 0}), isTop);
     for (const bool isFloorFirst : {false, true}) {
-        Mesh healed = Healed(isFloorFirst ? Together(floor, box) : Together(box, floor), 1e-4);
+        const Mesh healed = Healed(isFloorFirst ? Together(floor, box) : Together(box, floor), 1e-4);
         ExpectSound(healed);
-        EXPECT_EQ(healed.CountPieces(false), 2u);
-        for (const Triangle* const t : healed.GetTriangles())
-            for (const Triangle* const n : t->Neighbor)
-                EXPECT_TRUE(!n || (std::abs(t->GetNormal(1).z) > 0.5) == (std::abs(n->GetNormal(1).z) > 0.5));
+        std::vector<double> areas;
+        for (const auto& piece : Data::Surface::PiecesOf(healed.Convert().Triangles)) {
+            areas.push_back(0.0);
+            for (const Triangle* const t : piece) areas.back() += t->GetArea();
+        }
+        std::ranges::sort(areas);
+        ASSERT_EQ(areas.size(), 2u);
+        EXPECT_NEAR(areas[0], box.GetSurface(), 1e-6);
+        EXPECT_NEAR(areas[1], floor.GetSurface(), 1e-6);
     }
 }
 

@@ -13,10 +13,12 @@
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -111,37 +113,43 @@ void MarkDoubles(std::vector<Chunk>& chunks, double accuracy, bool removeBoth, T
 
 // A fold is a chunk and its double that hang together by an edge. The one that is left stands on a surface that goes on
 // without it: at each of its edges there are two other triangles, or none since its double went. Surfaces that only
-// touch or cross there both go on, and keep theirs.
-void MarkFolds(const Mesh& mesh, std::vector<Chunk>& chunks) {
+// touch or cross there both go on, and keep theirs. They may have several chunks in common, which are judged together.
+void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
     if (std::ranges::none_of(chunks, &Chunk::lastDouble)) return;
     std::vector<std::uint32_t> chunkOf(mesh.GetTriangleCount());
     for (std::uint32_t i = 0; i < chunks.size(); ++i)
         for (const Triangle* const t : chunks[i].triangles) chunkOf[t->TableIndex] = i;
 
-    std::map<std::uint32_t, std::vector<std::vector<std::uint32_t>>> edgesOf;  // those of a chunk: the chunks there
+    enum : unsigned { StandsOnOthers = 1, HangsTogether = 2, IsPartOfOthers = 4, IsInPieces = 8 };
+    std::vector<unsigned> findings(chunks.size());
+    Collection::DisjointSets patchOf(chunks.size());
+    const auto hadDouble = [&](std::uint32_t i) { return chunks[i].lastDouble && !chunks[i].isRemoved; };
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        const auto mayBeFold = [&](std::uint32_t i) { return chunks[i].lastDouble && !chunks[i].isRemoved; };
-        if (std::ranges::none_of(sides, [&](const EdgeTable::Side& side) { return mayBeFold(chunkOf[side.Owner]); }))
-            return;
-        std::vector<std::uint32_t> present;
-        for (const EdgeTable::Side& side : sides) present.push_back(chunkOf[side.Owner]);
-        for (const std::uint32_t i : std::set(present.begin(), present.end()))
-            if (mayBeFold(i)) edgesOf[i].push_back(present);
-    });
-    for (const auto& [own, edges] : edgesOf) {
-        bool isFold = true, standsOnOthers = false, hungTogether = false;
-        for (const std::vector<std::uint32_t>& present : edges) {
-            const auto isLeft = [&](std::uint32_t i) { return i != own && !chunks[i].isRemoved; };
-            const auto others = std::ranges::count_if(present, isLeft), owns = std::ranges::count(present, own);
-            if (owns == 2 && others == 0) continue;  // within the chunk
-            isFold &= owns == 1 && (others == 2 || (others == 0 && present.size() > 1));
-            (others == 2 ? standsOnOthers : hungTogether) = true;
+        std::vector<std::uint32_t> left;
+        for (const EdgeTable::Side& side : sides)
+            if (const std::uint32_t i = chunkOf[side.Owner]; !chunks[i].isRemoved) left.push_back(i);
+        const auto others = std::ranges::partition(left, hadDouble);
+        const bool areTwoSurfaces = left.size() == others.size() + 2 && sides.size() == left.size() + 2;
+        if (areTwoSurfaces && others.size() % 2 == 0) return patchOf.unite_lock_free(left[0], left[1]);
+        for (const std::uint32_t i : left) {
+            const auto own = std::ranges::count(left, i), rest = std::ssize(left) - own;
+            if (!hadDouble(i) || (own == 2 && rest == 0)) continue;  // the latter is within the chunk
+            findings[i] |= own == 1 && rest == 2                       ? StandsOnOthers
+                           : own == 1 && rest == 0 && sides.size() > 1 ? HangsTogether
+                                                                       : IsPartOfOthers;
         }
-        if (!isFold || !standsOnOthers) continue;
-        if (hungTogether)
-            chunks[own].isRemoved = true;
-        else
-            chunks[own].lastDouble->isRemoved = false;
+    });
+    for (std::uint32_t i = 0; i < chunks.size(); ++i)
+        if (const std::uint32_t patch = patchOf.find(i); patch != i) findings[patch] |= findings[i] | IsInPieces;
+    for (std::uint32_t i = 0; i < chunks.size(); ++i) {
+        const unsigned found = findings[patchOf.find(i)];
+        if (found == (StandsOnOthers | HangsTogether)) chunks[i].isRemoved = true;
+        if (!hadDouble(i) || (found & ~IsInPieces) != StandsOnOthers) continue;
+        chunks[i].lastDouble->isRemoved = false;
+        for (const Triangle* const t : chunks[i].triangles)  // what is linked back to back would go as a fold
+            for (int k = 0; k < 3; ++k)
+                if (t->Neighbor[k] && &chunks[chunkOf[t->Neighbor[k]->TableIndex]] == chunks[i].lastDouble)
+                    Data::Surface::CutLink(mesh.GetTriangle(t->TableIndex), k);
     }
 }
 

@@ -14,7 +14,7 @@ struct SuppressDoubleChunk {
         // Required; only read. Its ChunkIds count if every triangle has a record; else MeshTriangleAnalysis gives some.
         const kyl::Mesh* Mesh = nullptr;
         // Else the one with the smaller id stays. But both go that are a fold on a surface that goes on without them,
-        // and both stay where two surfaces touch in a single chunk and go on all around it.
+        // and both stay where two surfaces touch that go on all around.
         bool RemoveBothChunks = false;
         Thermometer* ProgressBar = nullptr;  // may be null
     };
