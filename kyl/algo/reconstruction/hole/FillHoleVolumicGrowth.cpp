@@ -20,6 +20,7 @@
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/Angles.h"
+#include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/triangle/SelPrcTriTri.h"
@@ -61,6 +62,15 @@ bool Crosses(const Triangle& face, const Triangle& t, double accuracy) {
     const auto isCorner = [&](const GPointDouble& end) {
         return std::ranges::any_of(cornersOf(t), [&](const GPointDouble& p) { return p.IsEqual(end, accuracy); });
     };
+    const auto isOnSide = [&](const Triangle& each) {
+        return std::ranges::any_of(std::array{0, 1, 2}, [&](int i) {
+            return std::ranges::all_of(ends, [&](const GPointDouble& end) {
+                return Math::Distance::SquareDistPtLine3D(end, each.Corner(i), each.Corner((i + 1) % 3)) <=
+                       accuracy * accuracy;
+            });
+        });
+    };
+    if (isOnSide(face) && isOnSide(t)) return false;  // as between cuts through parts that stand side by side
     return !isCorner(ends[0]) || (contact == TriangleContact::Segment && !isCorner(ends[1]));
 }
 

@@ -48,6 +48,9 @@ TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
         return GPointDouble(p.x, p.y, p.z + 0.05 * std::sin(40.0 * p.x + 70.0 * p.y));
     };
     const auto tiny = [](const GPointDouble& p) { return p * 0x1p-16; };
+    const auto rounded = [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, p.z + 1e-15 * std::hypot(p.x, p.y));
+    };
     // Its squares are cut by either diagonal in the tetrahedra.
     const auto saddle = [](const GPointDouble& p) {
         return GPointDouble(p.x, p.y, p.z + (p.x * p.x - p.y * p.y) / 12.0);
@@ -64,10 +67,15 @@ TEST(FillHoleVolumic, ClosesHolesWithoutCrossingsOrNewVertices) {
         {"tube", Shapes::Tube(1.0, 3.0), 2},
         {"pipe around a rod", PipeAroundRod(), 2},
         {"uneven cut", Shapes::Mapped(PipeAroundRod(), uneven), 2},
+        {"rounded cut", Shapes::Mapped(PipeAroundRod(), rounded), 2},
         {"tiny", Shapes::Mapped(PipeAroundRod(), tiny), 2},
         {"twenty tiny holes", Shapes::Mapped(SphereWithTwentyHoles(), tiny), 2},
         {"boxes that touch",
          Shapes::Without(Shapes::Together(Shapes::Cube(), Shapes::Cube(1.0, {1, 1, 0})),
+                         [](auto& p) { return p.z == 1.0; }),
+         4},
+        {"boxes side by side",
+         Shapes::Without(Shapes::Together(Shapes::Cube(), Shapes::Cube(1.0, {1, 0.3, 0})),
                          [](auto& p) { return p.z == 1.0; }),
          4},
         {"torus", Shapes::Without(Shapes::Torus(2.0, 0.5, 48, 24), isInGap), 0},

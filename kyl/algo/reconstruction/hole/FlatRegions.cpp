@@ -11,11 +11,13 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/insertion/SegmentCut_internal.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Algo::Reconstruction::Details {
 
 using Data::Surface::Details::NewHalfEdge;
 using Data::Surface::Details::RegionSide;
+using Math::Utility::AccuracyWithin;
 using MeshVertex = Data::Primitive::MeshVertex;
 
 namespace {
@@ -34,11 +36,15 @@ struct Ring {
 
     const GPointDouble& First() const { return Hole->GetContour()->First->BorderVertex->Position; }
     double Tolerance() const { return Flatness * Box.GetDiagonalLength(); }
+    GBBox Reach() const {  // rings in one plane have boxes that rounding parts
+        const GVector3 margin = Tolerance() * GVector3(1.0, 1.0, 1.0);
+        return {Box.GetLowerPt() - margin, Box.GetUpperPt() + margin};
+    }
 
     // Whether it lies in the same plane, around most of a smaller one.
     bool IsAround(const Ring& other) const {
         const double flatness = std::max(Flatness, other.Flatness);
-        if (other.Area >= Area || !Box.Intersects(other.Box, false) ||
+        if (other.Area >= Area || !Reach().Intersects(other.Box, false) ||
             std::abs(Dot(other.Normal, Normal)) < 1.0 - flatness ||
             std::abs(Dot(other.First() - First(), Normal)) > flatness * Box.GetDiagonalLength())
             return false;
@@ -115,8 +121,9 @@ std::vector<std::vector<const Ring*>> GroupByRegions(std::vector<Ring>& rings) {
     for (Ring& outline : rings) {
         if (outline.IsTaken || IsFolded(outline, outline.Normal)) continue;
         std::vector<Ring*> within, islands;
-        for (auto at = std::ranges::lower_bound(fromLeft, outline.Box.GetLowerPt().x - outline.Tolerance(), {}, left);
-             at != fromLeft.end() && left(*at) <= outline.Box.GetUpperPt().x; ++at)
+        const GBBox reach = outline.Reach();
+        for (auto at = std::ranges::lower_bound(fromLeft, reach.GetLowerPt().x, {}, left);
+             at != fromLeft.end() && left(*at) <= reach.GetUpperPt().x; ++at)
             if (!(*at)->IsTaken && outline.IsAround(**at)) within.push_back(*at);
         std::ranges::copy_if(within, std::back_inserter(islands), [&](const Ring* ring) {
             return Dot(ring->Normal, outline.Normal) < 0.0 &&
@@ -178,7 +185,8 @@ FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSq
     for (const std::vector<const Ring*>& region : GroupByRegions(rings)) {
         std::vector<const MeshHole*> around;
         for (const Ring* const ring : region) around.push_back(ring->Hole);
-        Patch patch(around, region[0]->Normal, Flat * region[0]->Box.GetDiagonalLength());
+        const GBBox& box = region[0]->Box;
+        Patch patch(around, region[0]->Normal, AccuracyWithin(box.GetDiagonalLength(), box.GetCenter()));
         bool fits = !patch.Inside.IsFolded && patch.Inside.Slits.empty();
         std::set<Edge> own;
         for (const auto& [corners, halfEdges] : patch.Inside.Triangles)
