@@ -65,6 +65,18 @@ testing::AssertionResult AreNear(const std::vector<float>& a, const std::vector<
     return testing::AssertionSuccess();
 }
 
+TEST(CloudCoreValues, AreNoneInACloudWithoutAny) {
+    GCloud cloud;
+    AddPoints(cloud, 3);
+    const PointCloud plain(std::move(cloud));
+    int count = 0;
+    for (const ColorValue& value : CloudRange(plain, Component::ReadUntypedColor())) {
+        EXPECT_FALSE(value.HasValue());
+        ++count;
+    }
+    EXPECT_EQ(count, 3);
+}
+
 TEST(CloudCoreValues, FollowTheValueType) {
     const std::vector<float> values{20.0f, None, 62.25f, 83.0f, 50.0f, 42.0f}, nothing(6, None);
     constexpr float Step = 63.0f / 126.0f;

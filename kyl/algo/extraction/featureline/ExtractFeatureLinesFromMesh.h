@@ -6,6 +6,9 @@
 // All such lines are found, however faint: on a scan, most are those of its noise. To tell them apart, each vertex of a
 // line has the magnitude of the curvatures' derivatives as the float of its Colour. Points that close gaps have the
 // value of the line's ends or of the mesh's vertices there instead. Lines end at junctions; rings are closed.
+//
+// This suits even triangles, as of scans. In CAD meshes most vertices lie on the edges, and few of these are found, of
+// a box none: cut the mesh along them by GPolyhedron::SeparateSharpEdges, and take its borders.
 #pragma once
 
 #include <cstdint>

@@ -117,15 +117,19 @@ extern template struct ReadExtraDataPID<double>;
 extern template struct WriteExtraDataPID<float>;
 extern template struct WriteExtraDataPID<double>;
 
-// The colour or value of the point, whatever the value type of the cloud. One of type 0 has none to read.
+// The colour or value of the point, whatever the value type of the cloud; in one without any, ColorValue::NoValue.
 struct ReadUntypedColor {
     static constexpr bool Writes = false;
     class Reader : public StoredValue {
     public:
         Reader(const ReadUntypedColor&, const GCloud& cloud);
         const Primitive::ColorValue& Get(const CloudCursor&) const {
-            return *static_cast<const Primitive::ColorValue*>(GetAddress());
+            const void* const value = GetAddress();
+            return value ? *static_cast<const Primitive::ColorValue*>(value) : None;
         }
+
+    private:
+        static constexpr Primitive::ColorValue None{std::bit_cast<std::uint32_t>(Primitive::ColorValue::NoValue)};
     };
     template <int IsConst>
     using Access = Reader;
