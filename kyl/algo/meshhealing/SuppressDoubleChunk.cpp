@@ -120,7 +120,7 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
     for (std::uint32_t i = 0; i < chunks.size(); ++i)
         for (const Triangle* const t : chunks[i].triangles) chunkOf[t->TableIndex] = i;
 
-    enum : unsigned { StandsOnOthers = 1, HangsTogether = 2, IsPartOfOthers = 4, IsInPieces = 8 };
+    enum : unsigned { StandsOnOthers = 1, HangsTogether = 2, IsPartOfOthers = 4, IsLinked = 8, IsInPieces = 16 };
     std::vector<unsigned> findings(chunks.size());
     Collection::DisjointSets patchOf(chunks.size());
     const auto hadDouble = [&](std::uint32_t i) { return chunks[i].lastDouble && !chunks[i].isRemoved; };
@@ -131,20 +131,25 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
         const auto others = std::ranges::partition(left, hadDouble);
         const bool areTwoSurfaces = left.size() == others.size() + 2 && sides.size() == left.size() + 2;
         if (areTwoSurfaces && others.size() % 2 == 0) return patchOf.unite_lock_free(left[0], left[1]);
-        for (const std::uint32_t i : left) {
+        for (const EdgeTable::Side& side : sides) {
+            const std::uint32_t i = chunkOf[side.Owner];
             const auto own = std::ranges::count(left, i), rest = std::ssize(left) - own;
             if (!hadDouble(i) || (own == 2 && rest == 0)) continue;  // the latter is within the chunk
             findings[i] |= own == 1 && rest == 2                       ? StandsOnOthers
                            : own == 1 && rest == 0 && sides.size() > 1 ? HangsTogether
                                                                        : IsPartOfOthers;
+            const Triangle* const next = mesh.GetTriangle(side.Owner).Neighbor[side.Edge];
+            if (next && std::ranges::count(others, chunkOf[next->TableIndex]) > 0) findings[i] |= IsLinked;
         }
     });
     for (std::uint32_t i = 0; i < chunks.size(); ++i)
         if (const std::uint32_t patch = patchOf.find(i); patch != i) findings[patch] |= findings[i] | IsInPieces;
     for (std::uint32_t i = 0; i < chunks.size(); ++i) {
-        const unsigned found = findings[patchOf.find(i)];
-        if (found == (StandsOnOthers | HangsTogether)) chunks[i].isRemoved = true;
-        if (!hadDouble(i) || (found & ~IsInPieces) != StandsOnOthers) continue;
+        const unsigned found = findings[patchOf.find(i)], atEdges = found & ~(IsLinked | IsInPieces);
+        const bool isInPieces = found & IsInPieces;
+        if (atEdges == (StandsOnOthers | HangsTogether) && !isInPieces) chunks[i].isRemoved = true;
+        // A sheet that is there twice, and ends on another one all around, looks alike but for the links.
+        if (!hadDouble(i) || atEdges != StandsOnOthers || (isInPieces && !(found & IsLinked))) continue;
         chunks[i].lastDouble->isRemoved = false;
         for (const Triangle* const t : chunks[i].triangles)  // what is linked back to back would go as a fold
             for (int k = 0; k < 3; ++k)
