@@ -48,6 +48,30 @@ TEST(BestOblongCylinder, FindsTheSlotFromFiveDegreesOff) {
     }
 }
 
+// The walls of a slot in thin sheet metal that isn't square to it, and a flat outline that isn't quite regular: neither
+// may pass for the other.
+TEST(BestOblongCylinder, LowWallsTellATiltAndErrorsOfAnOutlineDont) {
+    const auto askew = [](double u, double v) {
+        const GPointDouble p = Walls(1.0)(u, v);
+        return p + GVector3(0.0, 0.0, 0.25 * p.x);
+    };
+    const auto leaning = [](double u, double v) {
+        const GPointDouble p = Walls(0.0)(u, v);
+        return p + GVector3(0.02 * p.y, 0.0, 0.0);
+    };
+    for (const auto& [shape, noise] : {std::pair(Scans::Shape(askew), 0.01), {Scans::Shape(leaning), 0.005}}) {
+        for (const double unit : {1.0, 0.001}) {
+            Scans::Bench bench(3);
+            Slot slot{{bench.Centre(), bench.Pose * GVector3(0.03, 0.02, 1), bench.Pose * GVector3(1, 0.02, 0)}};
+            const auto scaled = [&](double u, double v) { return GPointDouble() + unit * GVector3(shape(u, v)); };
+            ASSERT_EQ(slot.FitTo(bench.Scan(scaled, 2000, noise * unit)), 0);
+            EXPECT_LT(Scans::SineBetween(slot.axis, bench.Axis()), 0.01);
+            EXPECT_NEAR(slot.length / unit, 40.0, 0.02);
+            EXPECT_NEAR(slot.width / unit, 10.0, 0.02);
+        }
+    }
+}
+
 // Four on the sides and four on the ends, as a slot is probed by hand: a shape through all but one means nothing.
 TEST(BestOblongCylinder, TakesNoneOfEightProbedPointsForAStray) {
     std::mt19937 random(1);

@@ -117,13 +117,15 @@ std::optional<Fitted> FitSection(Points points, const Section& section, const Fo
     return ShapeOf(x, toStart, least);
 }
 
-// Points without walls hardly tell a tilt, which then only follows their noise. So their own plane is tried too, and
-// gives way only to a fit that is far better: that to a slanted cut through a prism. Then "forced" gets the normal.
+// Points without walls hardly tell a tilt, which then only follows the errors of their outline. So their own plane is
+// tried too, and "forced" gets its normal. It gives way to walls: they rise from it clearly higher than noise, however
+// low they are, and the tilt explains clearly more than by chance.
 std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& points, const Section& section,
                                          Forced& forced, GeneralSlotData shape) {
-    constexpr double FarLess = 0.1;      // of the sum of squares
     constexpr double NoisyShare = 0.15;  // of the spread across: higher points are those of walls
-    constexpr double AsNoisy = 1.5;      // times the deviations in the plane: so is the height, if it is all noise
+    constexpr double Rounding = 1e-6;    // of the extent
+    constexpr double AsNoisy = 5.0;      // times the squares that a tilted prism leaves: so are the heights, by noise
+    constexpr double Chance = 1e-3;      // that noise alone tells a tilt, which is two more unknowns
     const std::optional<Fitted> tilted = FitSection(points, section, forced, shape);
     GPointDouble onPlane;
     GVector3 normal;
@@ -131,9 +133,8 @@ std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& poin
     const double cosine = Dot(normal, shape.axis);
     if (std::abs(cosine) <= SteepestTilt) return tilted;
     const double height = HeightsOf(points, {}, normal).Rms();  // the plane passes the centroid
-    const bool isFlat = height <= FlatShare * cloud.GetMaxDimension();
-    Matrix3x3 spread;
-    if (!isFlat) {
+    if (height > FlatShare * cloud.GetMaxDimension()) {
+        Matrix3x3 spread;
         SpreadAxesOf(cloud, spread);
         if (height > NoisyShare * HeightsOf(points, {}, spread.Row(1)).Rms()) return tilted;
     }
@@ -142,9 +143,11 @@ std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& poin
     inPlane.Normal = true;
     shape.axis = cosine < 0.0 ? -normal : normal;
     const std::optional<Fitted> flat = FitSection(points, section, inPlane, shape);
-    const double exact = double(points.size()) * Math::Utility::s_AbsoluteAccuracySquare;
-    if (flat && !isFlat && height > AsNoisy * std::sqrt(flat->Squares / double(points.size()))) return tilted;
-    if (!flat || (tilted && tilted->Squares + exact < FarLess * flat->Squares)) return tilted;
+    if (!flat) return tilted;
+    const double count = double(points.size()), exact = count * std::pow(Rounding * cloud.GetMaxDimension(), 2);
+    const double clearly = std::pow(Chance, -2.0 / std::max(count - double(UnknownCount), 1.0));
+    const double most = std::min(flat->Squares, height * height * count / AsNoisy);
+    if (tilted && clearly * tilted->Squares + exact < most) return tilted;
     forced = inPlane;
     return flat;
 }
