@@ -8,8 +8,9 @@ namespace kyl::Algo::Filter {
 
 struct CloudReduceWithCurvature {
     struct Input {
-        double SamplingDistance = 0.0;         // how far the kept points lie apart where the cloud is flat
-        Unit::Radian CompatibilityAngle = {};  // the largest between the normals of a point and of those it stands for
+        double SamplingDistance = 0.0;  // how far the kept points lie apart where the cloud is flat
+        // The largest between the normals of a point and of those it stands for; not 0.
+        Unit::Radian CompatibilityAngle = {};
         Thermometer* ProgressBar = nullptr;
     };
     struct InOut {

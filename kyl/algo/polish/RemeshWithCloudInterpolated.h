@@ -40,8 +40,9 @@ namespace kyl::Algo::Polish {
 
 struct RemeshWithCloudInterpolated {
     struct Input {
-        const PointCloud& Cloud;           // only read
-        double DeviationError = 0.0;       // an edge is split when the surface bulges so far from it
+        const PointCloud& Cloud;  // only read
+        // An edge is split when the surface bulges so far from it. With 0 nearly all are, up to the number below.
+        double DeviationError = 0.0;
         double MinimalTriangleSize = 0.0;  // edges shorter than twice this aren't split
         // The splitting stops there, wherever it has got to: the budget isn't spread evenly. Growing borders may add
         // more.

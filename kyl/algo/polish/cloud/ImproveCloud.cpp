@@ -226,7 +226,8 @@ Result<Output, ExitCode> Run(const Input& iParam, PointCloudExt cloud) {
     DebugTool::Dump().Cloud("ImproveCloud_details_InitialCloud", cloud);
     if (cloud.IsEmpty()) return {{}, ExitCode::EmptyCloud};
     const double radius = WorkingRadius(iParam);
-    if (!(radius > 0.0) || !std::isfinite(Square(SearchFactor * radius)) || std::isnan(iParam.CompatibilityAngle.Value))
+    if (!(radius > 0.0) || !std::isfinite(Square(SearchFactor * radius)) ||
+        !(std::abs(iParam.CompatibilityAngle.Value) > 0.0))  // no two normals are just alike: all points would go
         return {{}, ExitCode::InvalidParameters};
     const bool exports = !iParam.ExportPath.IsEmpty();
     const PointCloud original = exports ? cloud.Clone() : PointCloud();

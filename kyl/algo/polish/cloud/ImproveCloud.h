@@ -25,7 +25,7 @@ struct ImproveCloud {
         // About how far centres lie apart. A surface is fitted over 2.5 times as much, and finer detail than that is
         // lost.
         double RadiusDisplacement = 0.0;
-        Unit::Radian CompatibilityAngle = {};  // the largest between the normals of a centre and its neighbour
+        Unit::Radian CompatibilityAngle = {};  // the largest between the normals of a centre and its neighbour; not 0
         bool StoreStats = false;               // how far each point moved, as CloudImprovementStatsExtraData
         Thermometer* ProgressBar = nullptr;
     };
@@ -35,8 +35,8 @@ struct ImproveCloud {
     enum class ExitCode : std::uint8_t {
         Success = 0,
         EmptyCloud = 1,
-        // Nothing to do, a radius that isn't positive and finite, or an angle that is no number. Also when no point
-        // would be left: then the cloud has got its normals, and is otherwise as it came.
+        // Nothing to do, a radius that isn't positive and finite, or an angle that is 0 or no number. Also when no
+        // point would be left: then the cloud has got its normals, and is otherwise as it came.
         InvalidParameters = 2,
         Failed = 3,  // no normals, no export, an exception or a stop. What has changed in the cloud stays
     };

@@ -47,6 +47,7 @@ TEST(ImproveCloud, RefusesWhatWouldLoseTheCloud) {
     EXPECT_EQ(Improve(empty, {1.0, Angle}), EmptyCloud);
     for (const double radius : {0.0, 0.01, -1.0, double(NAN), double(INFINITY)})
         EXPECT_EQ(Improve(cloud, {radius, Angle}), InvalidParameters) << radius;
+    EXPECT_EQ(Improve(cloud, {3.0}), InvalidParameters);  // without an angle
     EXPECT_EQ(RunEngine(cloud, {1.0, Angle, false, false, 1.0}).ExitCode, InvalidParameters);
     const HandledExceptions handled;
     StoppingGauge gauge(0.3);
