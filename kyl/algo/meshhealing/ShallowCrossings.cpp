@@ -306,6 +306,7 @@ bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distan
     if (rules.MayMove)
         for (MeshVertex* const v : mesh.Vertices) isFixed[v->TableIndex] = !rules.MayMove(v);
 
+    constexpr std::size_t MostAround = 2000;  // triangles: a try takes about a microsecond for each
     struct Attempt {
         std::vector<const Triangle*> Near;
         Move Best;
@@ -315,7 +316,7 @@ bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distan
         const Triangle &first = *mesh.Triangles[crossings[i].first], &second = *mesh.Triangles[crossings[i].second];
         Attempt& attempt = attempts[i];
         if (attempt.Near.empty()) attempt.Near = surroundings.Find(first, second);
-        if (attempt.Near.size() > rules.MostAround) return;
+        if (attempt.Near.size() > MostAround) return;
         attempt.Best = FindBestMove(first, second, attempt.Near, distance, isFixed, rules);
     };
     ParallelForEach(Indices<std::size_t>(0, attempts.size(), 1), [&](std::size_t i) {
@@ -356,7 +357,7 @@ bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, co
     auto pairs = findCrossings();
     if (pairs.empty()) return false;
 
-    const double distance = std::min(MostMoved * handle.ComputeAverageEdgeLength(true), rules.MostMoved);
+    const double distance = MostMoved * handle.ComputeAverageEdgeLength(true);
     std::vector<GBBox> crossingTriangles;
     for (const auto& [first, second] : pairs)
         for (const std::uint32_t t : {first, second})

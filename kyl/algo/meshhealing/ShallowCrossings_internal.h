@@ -1,20 +1,15 @@
 // Parts surfaces that cross only a little, by moving vertices.
 #pragma once
 
-#include <cstddef>
 #include <functional>
 
 #include "kyl/Fwd.h"
-#include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
 struct MoveRules {
     std::function<bool(MeshVertex*)> MayMove = {};                       // empty: all may
     std::function<GPointDouble(const GPointDouble&)> NearestPlace = {};  // that is allowed. Empty: any is
-    // Triangles near a crossing; with more, it stays. A try takes about a microsecond for each.
-    std::size_t MostAround = 2000;
-    double MostMoved = NoLimit;  // by PartThinWalls: with long edges, its own limit may be far
 };
 
 // Where a wall is thinner than its triangles are long, its sides may have come to cross when the mesh was made from the

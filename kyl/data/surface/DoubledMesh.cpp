@@ -287,24 +287,8 @@ void ReplaceBy(const Mesh& joined, Mesh& mesh) {
         Data::Surface::CarryOver({triangles.begin(), triangles.end()}, mesh.Convert());
 }
 
-}  // namespace
-
-std::optional<MeshCopies> SplitCopies(const Mesh& mesh) {
-    const MeshCore& core = mesh.Convert();
-    if (core.Triangles.empty() || !HasTwin(*core.Triangles[0], core) || HasUnusedVertex(core)) return {};
-    const std::vector<PlacedTriangle> sorted = SortByPlaces(core);
-    for (const bool areTurned : {false, true}) {
-        const Indices twins = FindTwins(sorted, areTurned);
-        if (twins.empty()) continue;
-        const std::vector<bool> isFirst = TakeFirstCopy(core, twins);
-        if (!isFirst.empty()) return MeshCopies{PartOf(mesh, isFirst, true), PartOf(mesh, isFirst, false), areTurned};
-    }
-    return {};
-}
-
-Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies) { return JoinCopies(changed, changed, copies); }
-
-// All second copies are turned, or none.
+// The same for single pieces: the first one is all but the second copies, and may have third ones. All second copies
+// are turned, or none.
 std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh) {
     const MeshCore& core = mesh.Convert();
     if (core.GetNumberOfPieces(/*recount=*/false) < 2 || HasUnusedVertex(core)) return {};
@@ -331,10 +315,22 @@ std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh) {
     return MeshCopies{PartOf(mesh, isSecond, false), PartOf(mesh, isSecond, true), *areTurned};
 }
 
-std::optional<Mesh> JoinDoubledPieces(const Mesh& changed, const MeshCopies& copies) {
-    const std::optional<Mesh> repeated = FindChanged(copies, changed);
-    return repeated ? std::optional(JoinCopies(changed, *repeated, copies)) : std::nullopt;
+}  // namespace
+
+std::optional<MeshCopies> SplitCopies(const Mesh& mesh) {
+    const MeshCore& core = mesh.Convert();
+    if (core.Triangles.empty() || !HasTwin(*core.Triangles[0], core) || HasUnusedVertex(core)) return {};
+    const std::vector<PlacedTriangle> sorted = SortByPlaces(core);
+    for (const bool areTurned : {false, true}) {
+        const Indices twins = FindTwins(sorted, areTurned);
+        if (twins.empty()) continue;
+        const std::vector<bool> isFirst = TakeFirstCopy(core, twins);
+        if (!isFirst.empty()) return MeshCopies{PartOf(mesh, isFirst, true), PartOf(mesh, isFirst, false), areTurned};
+    }
+    return {};
 }
+
+Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies) { return JoinCopies(changed, changed, copies); }
 
 bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work) {
     const std::optional<MeshCopies> copies = SplitCopies(mesh);
@@ -350,9 +346,9 @@ bool ChangePiecesAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work)
     if (!copies) return false;
     Mesh first = copies->First.Clone();
     if (!work(first)) return true;
-    const std::optional<Mesh> joined = JoinDoubledPieces(first, *copies);
-    if (joined) ReplaceBy(*joined, mesh);
-    return joined.has_value();
+    const std::optional<Mesh> repeated = FindChanged(*copies, first);
+    if (repeated) ReplaceBy(JoinCopies(first, *repeated, *copies), mesh);
+    return repeated.has_value();
 }
 
 }  // namespace kyl::Data::Surface::Details

@@ -22,17 +22,12 @@ std::optional<MeshCopies> SplitCopies(const Mesh& mesh);
 // The first one as it was changed, twice. Each copy carries what was on its own.
 Mesh JoinCopies(const Mesh& changed, const MeshCopies& copies);
 
-// The same for single pieces that are there several times, as parts of an assembly may be. Then the first one is all
-// but the second copies; it may have third ones. After work that moves them far, it may not be clear which piece has
-// become what: then there is nothing to join.
-std::optional<MeshCopies> SplitDoubledPieces(const Mesh& mesh);
-std::optional<Mesh> JoinDoubledPieces(const Mesh& changed, const MeshCopies& copies);
-
 // For work that changes a mesh in its place: does it with the first copy, and then gives the mesh both. False, and
 // nothing is done, unless it is there twice. The mesh stays as it was when the work returns false.
 bool ChangeAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
-// The same also if only some pieces are there several times. The work may call this again, for the third copies. False
-// also when it isn't clear afterwards which piece has become what; then the mesh stays as it was.
+// The same also if only some pieces are there several times, as parts of an assembly may be. The work may call this
+// again, for the third copies. False also when it isn't clear afterwards which piece has become what, as after work
+// that moves them far; then the mesh stays as it was.
 bool ChangePiecesAlike(Mesh& mesh, const std::function<bool(Mesh& first)>& work);
 
 }  // namespace kyl::Data::Surface::Details

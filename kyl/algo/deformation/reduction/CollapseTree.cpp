@@ -53,11 +53,6 @@ bool CollapseTree::TakeApart(const Corners& corners, int stages) {
     return std::ranges::any_of(corners, [&](unsigned v) { return !IsOfMesh(m_Collected[v]); });
 }
 
-void CollapseTree::MoveTo(const MeshCore& collected) {
-    for (const MeshVertex* const v : collected.Vertices)
-        if (const Node node = m_Collected[v->TableIndex]; !IsOfMesh(node)) m_Places[node] = v->Position;
-}
-
 void CollapseTree::Settle() {
     do UpdateStanding();
     while (TakeApartMisfits());

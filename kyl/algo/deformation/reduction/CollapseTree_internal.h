@@ -24,9 +24,6 @@ public:
     // The mesh outlives it. At first, Collect gives what the last stage left.
     CollapseTree(const MeshCore& mesh, const std::vector<vg::meshsimplification::Stage>& stages);
 
-    // Takes over the places of the vertices that Collect gave, but for those of the mesh: where all is taken apart, it
-    // is as it was.
-    void MoveTo(const MeshCore& collected);
     // Goes back by some stages at the corners of a triangle that Collect gave. False if they are those of the mesh.
     bool TakeApart(const Corners& corners, int stages);
     // Takes more apart until all fits together. To be called before Collect.

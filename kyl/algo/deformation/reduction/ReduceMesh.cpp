@@ -3,8 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <limits>
 #include <memory>
 #include <optional>
 #include <span>
@@ -13,13 +11,11 @@
 
 #include "kyl/algo/deformation/reduction/CollapseTree_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/meshsimplification/Graph_internal.h"
 #include "kyl/algo/meshsimplification/Stages_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/VertexColors_internal.h"
-#include "kyl/data/surface/DoubledMesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -160,15 +156,6 @@ void SpreadColors(const MeshCore& mesh, const VertexColors& colors, const CalmCo
     }
 }
 
-// The same where it isn't known which vertices of a mesh a new one will stand for.
-void LevelGrain(MeshCore& mesh) {
-    const VertexColors colors(mesh);
-    if (colors.IsEmpty() || colors.GetType() == MeshCore::FloatValue) return;
-    const CalmColors calm = WithoutGrain(mesh, colors);
-    for (MeshVertex* const v : mesh.Vertices)
-        if (calm.Scatter[v->TableIndex] > 0.0f) v->Colour.SetRGB(colors.From(calm.Colors[v->TableIndex]).GetColorRef());
-}
-
 // ---- Triangles that cross
 
 // Pairs of triangles that cross or lie on each other, and didn't in the former mesh.
@@ -200,12 +187,11 @@ bool TakeApart(const HarmJudge::Pair& pair, const MeshCore& light, CollapseTree&
 }
 
 // Collapses look at their surroundings only, and so a surface may come to run through another one that lies close.
-// Where moving vertices a little doesn't help, collapses are taken back there, by one stage after another.
+// There they are taken back, by one stage after another.
 class Reduction {
 public:
-    explicit Reduction(const ReduceMesh::Input& iParam, bool isPart = false)
+    explicit Reduction(const ReduceMesh::Input& iParam)
         : m_Input(iParam),
-          m_IsPart(isPart),
           m_Mesh(iParam.Mesh.Convert()),
           m_Oriented(Data::Surface::GPolyhedron2::OrientedAlike(m_Mesh)),
           m_Whole(1.0, iParam.ProgressBar),
@@ -215,39 +201,14 @@ public:
           m_Finder(m_Mesh) {}
 
     Result<Mesh, ExitCode> Run() {
-        const Lines lines{SeamsOf(*m_Seams), m_Calm.Colors};
-        m_Light = SimplifyAlong(lines);
-        bool mayBeDoubled = true;
-        constexpr std::size_t MostAround = 300, Few = 20;
-        std::size_t leftToPart = 1000;  // pairs: each takes up to some milliseconds on one core
-        std::size_t partedCount = 0;    // of them, in the last round
-        for (int round = 0; m_Light.ExitCode == ExitCode::Success;) {
+        m_Light = SimplifyAlong({SeamsOf(*m_Seams), m_Calm.Colors});
+        for (int round = 0; m_Light.ExitCode == ExitCode::Success; ++round) {
             m_Step.ReInitChild(0.6, ThermoShare::OfRest);
             const std::vector<HarmJudge::Pair> harmful = m_Finder.FindIn(LightMesh(), &m_Step);
             ThrowIfStopped(&m_Step);
-            // Copies that share their vertices don't cross, but keep each other from getting coarser.
-            if (std::exchange(mayBeDoubled, false) &&
-                (!harmful.empty() || ExcessOf(m_Light.Output).value_or(0.0) > 1.0 + NearCount))
-                if (const auto alike = ReduceCopiesAlike(); alike && (!harmful.empty() || IsLighter(*alike)))
-                    return *alike;
             if (harmful.empty()) break;
-            if (partedCount > 0) {
-                if (harmful.size() > std::max(Few, partedCount / 2)) leftToPart = 0;  // it hardly helps here
-                partedCount = 0;
-            } else if (harmful.size() <= leftToPart) {
-                partedCount = harmful.size();
-                leftToPart -= partedCount;
-                m_Step.ReInitChild(0.5, ThermoShare::OfRest);
-                constexpr double HardlySeen = 0.006;  // of the mesh's size: a block whose corner moves farther is bent
-                MeshHealing::Details::PartThinWalls(
-                    m_Light.Output, m_Input.Mesh, &m_Step,
-                    {.MostAround = MostAround, .MostMoved = HardlySeen * m_Input.Mesh.ComputeMaxDimension()});
-                if (m_Tree) m_Tree->MoveTo(LightMesh());
-                continue;
-            }
             constexpr int Patient = 4;  // rounds; what is still wrong then is taken apart faster and faster
             const int back = round < Patient ? 1 : 1 << std::min(round - Patient + 1, 6);
-            ++round;
             if (!TakeBack(harmful, back)) return {{}, ExitCode::NothingToReduce};
         }
         if (m_Light.ExitCode == ExitCode::Success && Data::Surface::HasCarriedData(m_Mesh)) CarryData();
@@ -255,8 +216,6 @@ public:
     }
 
 private:
-    static constexpr double NearCount = 0.01;  // the part of a count by which it may be missed
-
     GPolyhedron& LightMesh() { return m_Light.Output.Convert(); }
 
     Result<Mesh, ExitCode> SimplifyAlong(const Lines& lines) {
@@ -267,81 +226,8 @@ private:
         return {{}, code == Simplifier::ReturnCode::NothingToDo ? ExitCode::NothingToReduce : ExitCode::Failed};
     }
 
-    // How many times the count that is wanted; with two counts, the one that is nearer ends the work.
-    std::optional<double> ExcessOf(const Mesh& light) const {
-        std::optional<double> least;
-        const auto compare = [&least](double count, std::optional<std::uint64_t> target) {
-            if (target)
-                least = std::min(least.value_or(std::numeric_limits<double>::max()),
-                                 count / std::max(double(*target), 1.0));
-        };
-        compare(light.GetVertexCount(), m_Input.TargetVertexCount);
-        compare(light.GetTriangleCount(), m_Input.TargetTriangleCount);
-        return least;
-    }
-
-    bool IsLighter(const Result<Mesh, ExitCode>& other) const {
-        return other.ExitCode == ExitCode::Success &&
-               other.Output.GetTriangleCount() < m_Light.Output.GetTriangleCount();
-    }
-
-    // Nothing unless the model, or some of its pieces, are stored twice in the same place.
-    std::optional<Result<Mesh, ExitCode>> ReduceCopiesAlike() {
-        using namespace Data::Surface::Details;
-        if (auto copies = SplitCopies(m_Oriented)) {
-            m_Step.ReInitChild(1.0, ThermoShare::OfRest);
-            const auto [light, code] = ReduceFirst(copies->First, 0.5, m_IsPart);
-            LevelGrain(copies->Second.Convert());
-            return {{code == ExitCode::Success ? JoinCopies(light, *copies) : Mesh(), code}};
-        }
-        auto copies = SplitDoubledPieces(m_Oriented);
-        if (!copies) return {};
-        double share = double(copies->First.GetTriangleCount()) / double(m_Former.Triangles.size());
-        if (share > 1.0 - NearCount) return {};  // so few are soon taken apart
-        for (Mesh* const part : {&copies->First, &copies->Second})
-            part->Convert().BadLinkRepair(/*withFreeEdges=*/true);  // copies that share vertices may have lacked links
-        LevelGrain(copies->Second.Convert());
-        // Some pieces get coarser than others. So only the result tells how large a part of it the copies are.
-        const int mostTries = m_IsPart ? 1 : 4;
-        std::optional<Result<Mesh, ExitCode>> reduced;
-        double least = std::numeric_limits<double>::max(), steepness = 1.0;
-        std::optional<std::array<double, 2>> former;  // the share and excess of the last try
-        for (int i = 0; i < mostTries; ++i) {
-            m_Step.ReInitChild(0.5, ThermoShare::OfRest);
-            const auto [light, code] = ReduceFirst(copies->First, share, /*isPart=*/true);
-            const auto joined = code == ExitCode::Success ? JoinDoubledPieces(light, *copies) : std::nullopt;
-            if (!joined) break;
-            const double excess = ExcessOf(*joined).value_or(1.0), distance = std::abs(excess - 1.0);
-            if (distance < least) reduced = {*joined, code}, least = distance;
-            const bool isSettled = former && std::abs(excess / (*former)[1] - 1.0) < NearCount;
-            if (distance < NearCount || isSettled) break;
-            if (former)
-                steepness = std::clamp(std::log(excess / (*former)[1]) / std::log(share / (*former)[0]), 0.5, 4.0);
-            former = {share, excess};
-            share /= std::pow(excess, 1.0 / steepness);
-        }
-        return reduced;
-    }
-
-    Result<Mesh, ExitCode> ReduceFirst(const Mesh& first, double shareOfTarget, bool isPart) {
-        const auto shareOf = [shareOfTarget](std::optional<std::uint64_t> count) {
-            return count ? std::optional(std::uint64_t(shareOfTarget * double(*count))) : count;
-        };
-        const ReduceMesh::Input input{.Mesh = first,
-                                      .TargetVertexCount = shareOf(m_Input.TargetVertexCount),
-                                      .TargetTriangleCount = shareOf(m_Input.TargetTriangleCount),
-                                      .MaxError = m_Input.MaxError,
-                                      .LockBorderVertices = m_Input.LockBorderVertices,
-                                      .Sequential = m_Input.Sequential,
-                                      .ProgressBar = &m_Step};
-        return Reduction(input, isPart).Run();
-    }
-
     bool TakeBack(const std::vector<HarmJudge::Pair>& harmful, int stages) {  // false if nothing is left to take back
-        if (!m_Tree) {
-            m_Tree.emplace(m_Former, std::exchange(m_Stages, {}));
-            m_Tree->MoveTo(LightMesh());
-        }
+        if (!m_Tree) m_Tree.emplace(m_Former, std::exchange(m_Stages, {}));
         bool isAnyTakenApart = false;
         for (const HarmJudge::Pair& pair : harmful) isAnyTakenApart |= TakeApart(pair, LightMesh(), *m_Tree, stages);
         if (!isAnyTakenApart) return false;
@@ -357,7 +243,6 @@ private:
     }
 
     const ReduceMesh::Input& m_Input;
-    const bool m_IsPart;  // of a mesh with doubled pieces, which sees to the count
     const GPolyhedron& m_Mesh;
     const Mesh m_Oriented;  // files may have triangles turned over
     const MeshCore& m_Former = m_Oriented.Convert();

@@ -8,7 +8,6 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardTrials.h"
@@ -113,14 +112,13 @@ TEST(ReduceMesh, TheSidesOfAThinWallDoNotCross) {
         const Mesh shell = Shapes::Together(Shapes::Globe(2000, size), Shapes::Globe(2000, 0.97 * size));
         const Mesh reduced = ReduceMesh::Compute({.Mesh = shell, .TargetTriangleCount = 400}).Output;
         ExpectSound(reduced);
-        EXPECT_EQ(reduced.GetTriangleCount(), 400u);
+        EXPECT_LT(reduced.GetTriangleCount(), 480u);
         const Mesh large = Shapes::Mapped(reduced.Convert(), [&](const GPointDouble& p) { return p * (1.0 / size); });
         EXPECT_FALSE(large.Convert().HasSelfIntersection(nullptr, nullptr));
     }
 }
 
 TEST(ReduceMesh, OnlyWhereSurfacesWouldCrossDoesTheMeshStayFiner) {
-    // So near to each other that moving vertices doesn't part them.
     const Mesh tubes = Shapes::Together(Shapes::Cylinder(10, 50, 100, 5),
                                         Shapes::Moved(Shapes::Cylinder(9.98, 48, 100, 5), {0, 0, 1}));
     ASSERT_FALSE(tubes.Convert().HasSelfIntersection(nullptr, nullptr));
@@ -131,15 +129,6 @@ TEST(ReduceMesh, OnlyWhereSurfacesWouldCrossDoesTheMeshStayFiner) {
     EXPECT_LT(DistanceBetween(reduced, tubes), 0.5);
 }
 
-TEST(ReduceMesh, SidesThatArePartedStayNearTheirPlaces) {
-    const Mesh tubes = Shapes::Together(Shapes::Cylinder(10, 50, 24, 1),
-                                        Shapes::Moved(Shapes::Cylinder(9.999, 49.998, 24, 1), {0, 0, 0.001}));
-    const Mesh reduced = ReduceMesh::Compute({.Mesh = tubes, .TargetTriangleCount = 96}).Output;
-    EXPECT_EQ(reduced.GetTriangleCount(), 96u);
-    EXPECT_FALSE(reduced.Convert().HasSelfIntersection(nullptr, nullptr));
-    EXPECT_LT(DistanceBetween(reduced, tubes), 1.0);  // 2.3 where long edges let them go far
-}
-
 TEST(ReduceMesh, SurfacesThatCrossedBeforeStayWhereTheyAre) {
     const auto slanted = [](const GPointDouble& p) { return GPointDouble(p.x + 0.3, 0.2 * p.y + 8.1, p.y - 10.2); };
     const Mesh sheets = Shapes::Together(Shapes::Sheet(20, 20), Shapes::Mapped(Shapes::Sheet(20, 20), slanted));
@@ -147,7 +136,7 @@ TEST(ReduceMesh, SurfacesThatCrossedBeforeStayWhereTheyAre) {
         EXPECT_LT(std::min(std::abs(p.z), std::abs(p.y - 8.1 - 0.2 * (p.z + 10.2))), 1e-9);
 }
 
-TEST(ReduceMesh, PartingThinWallsKeepsLockedBorders) {
+TEST(ReduceMesh, ThinWallsKeepLockedBorders) {
     const auto isAbove = [](const GPointDouble& p) { return p.z > 0.1; };
     const Mesh bowl = Shapes::Together(Shapes::Without(Shapes::Sphere(2), isAbove),
                                        Shapes::Without(Shapes::Sphere(2, 0.99), isAbove));
@@ -193,21 +182,17 @@ TEST(ReduceMesh, BordersOfColorsStaySharpInGrain) {
 TEST(ReduceMesh, GrainLeavesNoBlotches) {
     constexpr double Level = 120.0, Deviation = 25.0;
     const GPolyhedron landmark = Shapes::Moved(Shapes::Sheet(1, 1), {600, 0, 0});  // vertices lie close for it
-    const GPolyhedron hills = Shapes::Together(
+    Mesh mesh = Shapes::Together(
         Shapes::Sheet(60, 60, [](double x, double y) { return 3 * std::sin(x / 5) * std::cos(y / 6); }), landmark);
-    for (const bool isStoredTwice : {false, true}) {
-        Mesh mesh = isStoredTwice ? Shapes::Together(hills, hills) : GPolyhedron(hills);
-        mesh.Convert().SetType(MeshCore::RgbColor);
-        for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetRGB(int(Level), 0, 0);
-        Testing::AddGrain(mesh, Deviation);
-        const Mesh light =
-            ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 16}).Output;
-        ASSERT_LT(light.GetTriangleCount(), mesh.GetTriangleCount() / 10);
-        double squares = 0.0;
-        for (const MeshVertex* const v : light.GetVertices())
-            squares += std::pow(Testing::LevelOfPaint(light, *v) - Level, 2);
-        EXPECT_LT(std::sqrt(squares / light.GetVertexCount()), 0.5 * Deviation) << isStoredTwice;
-    }
+    mesh.Convert().SetType(MeshCore::RgbColor);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Colour.SetRGB(int(Level), 0, 0);
+    Testing::AddGrain(mesh, Deviation);
+    const Mesh light = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = mesh.GetTriangleCount() / 16}).Output;
+    ASSERT_LT(light.GetTriangleCount(), mesh.GetTriangleCount() / 10);
+    double squares = 0.0;
+    for (const MeshVertex* const v : light.GetVertices())
+        squares += std::pow(Testing::LevelOfPaint(light, *v) - Level, 2);
+    EXPECT_LT(std::sqrt(squares / light.GetVertexCount()), 0.5 * Deviation);
 }
 
 TEST(ReduceMesh, SeamsKeepTheirCourseAlsoWhereTheyLieClose) {
@@ -227,81 +212,6 @@ TEST(ReduceMesh, SeamsKeepTheirCourseAlsoWhereTheyLieClose) {
         const GPointDouble center = centerOf(*t);
         for (int k = 0; k < 3; ++k) EXPECT_EQ(tileAt(center + 0.99 * (t->Corner(k) - center)), tileAt(center));
     }
-}
-
-TEST(ReduceMesh, AWireGetsCoarserThoughItsBackHasOtherColors) {
-    const GPolyhedron front = Shapes::Torus(1.0, 0.004, 60, 4);
-    GPolyhedron back = Shapes::Torus(1.0, 0.004, 60, 4);
-    for (Triangle* const t : back.Triangles) {
-        std::swap(t->Vertex[1], t->Vertex[2]);
-        std::swap(t->Neighbor[0], t->Neighbor[2]);
-    }
-    Mesh wire = Shapes::Together(front, back);
-    Testing::PaintRing(wire, MeshCore::RgbColor, {{0, 0, 0}, 1.0, 0.002});
-    for (std::uint32_t i = front.Vertices.size(); i < wire.GetVertexCount(); ++i)
-        wire.GetVertex(i).Colour.SetRGB(0, 0, 0);
-    const Mesh light = ReduceMesh::Compute({.Mesh = wire, .TargetTriangleCount = wire.GetTriangleCount() / 2}).Output;
-    EXPECT_LE(light.GetTriangleCount(), wire.GetTriangleCount() / 2);
-}
-
-TEST(ReduceMesh, ModelsThatAreStoredTwiceGetCoarserAlike) {
-    const GPolyhedron front =
-        Shapes::Patch(20, 20, [](double u, double v) { return GPointDouble(30 * u, 30 * v, 3 * std::sin(9 * u) * v); });
-    GPolyhedron back(front, /*withOptimStruct=*/false);
-    back.Invert(GPolyhedron::InvertTriangleNormals);
-    for (const GPolyhedron* const copy : {&front, &std::as_const(back)}) {
-        Mesh mesh(Shapes::Together(front, *copy));
-        GPolyhedron& both = mesh.Convert();
-        both.SetType(GPolyhedron::RgbColor);
-        for (MeshVertex* const v : both.Vertices)
-            v->Colour.SetRGB(v->TableIndex < front.Vertices.size() ? 200 : 20, 100, 100);
-        for (Triangle* const t : both.Triangles) t->Texture = t->TableIndex < front.Triangles.size() ? 3 : 4;
-        const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 800});
-        ASSERT_EQ(code, ExitCode::Success);
-        ASSERT_EQ(light.GetTriangleCount(), 800u);
-        EXPECT_LT(DistanceBetween(light, mesh), 0.2);
-        for (const Triangle* const t : light.GetTriangles()) {
-            const bool isFirst = t->TableIndex < 400;
-            EXPECT_EQ(t->GetNormal(0).z > 0.0, (isFirst || copy == &front) == (front.Triangles[0]->GetNormal(0).z > 0));
-            std::uint8_t red = 0, green = 0, blue = 0;
-            t->Vertex[0]->Colour.GetRGB(red, green, blue);
-            EXPECT_EQ(red, isFirst ? 200 : 20);
-            EXPECT_EQ(t->Texture, isFirst ? 3 : 4);
-        }
-    }
-}
-
-void ExpectGoodHalf(const Mesh& mesh) {
-    const unsigned half = mesh.GetTriangleCount() / 2;
-    const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = half});
-    ASSERT_EQ(code, ExitCode::Success);
-    EXPECT_NEAR(light.GetTriangleCount(), half, 0.02 * half);
-    EXPECT_LT(DistanceBetween(light, mesh), 0.2);
-}
-
-TEST(ReduceMesh, PiecesThatAreStoredTwiceGetCoarserAlike) {
-    const GPolyhedron sheet =
-        Shapes::Patch(20, 20, [](double u, double v) { return GPointDouble(30 * u, 30 * v, 3 * std::sin(9 * u) * v); });
-    GPolyhedron back(sheet, /*withOptimStruct=*/false);
-    back.Invert(GPolyhedron::InvertTriangleNormals);
-    const GPolyhedron ball = Shapes::Moved(Shapes::Sphere(3, 10), {60, 0, 0});
-    for (const GPolyhedron* const copy : {&sheet, &std::as_const(back)}) {
-        const Mesh mesh(Shapes::Together(Shapes::Together(sheet, *copy), ball));
-        ExpectGoodHalf(mesh);
-    }
-}
-
-TEST(ReduceMesh, CopiesOfAPieceMayShareTheirVertices) {
-    const GPolyhedron ball = Shapes::Sphere(3, 10);
-    const GPolyhedron bothPieces = Shapes::Together(ball, Shapes::Moved(Shapes::Sphere(2, 10), {30, 0, 0}));
-    std::vector<GPointDouble> points;
-    std::vector<unsigned> corners;
-    for (const MeshVertex* const v : bothPieces.Vertices) points.push_back(v->Position);
-    for (const GPolyhedron* const part : {&ball, &bothPieces})
-        for (const Triangle* const t : part->Triangles)
-            for (const MeshVertex* const v : t->Vertex) corners.push_back(v->TableIndex);
-    const Mesh mesh(Reconstruction::MeshFromArrays(points, corners, /*addIndexExtraData=*/false, nullptr));
-    ExpectGoodHalf(mesh);
 }
 
 TEST(ReduceMesh, ALargerErrorLeavesLess) {
