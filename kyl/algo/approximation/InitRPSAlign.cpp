@@ -5,12 +5,13 @@
 
 #include "kyl/algo/approximation/MatrixFit.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/table/TableSimple.h"
 
 namespace kyl::Algo::Approximation {
 
 using Constraints = Collection::TableSimpleOf<Math::Algebra::XYZ_Constraint>;
-using Math::Utility::s_AbsoluteAccuracy;
 using Points = std::vector<GPointDouble>;
 
 namespace {
@@ -19,7 +20,7 @@ constexpr int MostRemeasurements = 50, MostPasses = 300;  // end alignments that
 constexpr double StalledShare = 0.95;                     // of the deviation that a pass leaves
 
 Matrix3x4 Slide(Matrix3x4 matrix, const MatrixFit::PointTable& nominal, const MatrixFit::PointTable& measured,
-                const Constraints& constraints) {
+                const Constraints& constraints, double accuracy) {
     Points targets(nominal.size()), moved(nominal.size());
     double previous = 0.0;
     for (int pass = 0; pass < MostPasses; ++pass) {
@@ -30,9 +31,8 @@ Matrix3x4 Slide(Matrix3x4 matrix, const MatrixFit::PointTable& nominal, const Ma
                 if ((*constraints[i])[axis]) targets[i][axis] = (*nominal[i])[axis];
             deviation = std::max(deviation, (targets[i] - moved[i]).MaxAbs());
         }
-        const bool isStalled =
-            pass > 0 && deviation > previous - s_AbsoluteAccuracy && deviation > StalledShare * previous;
-        if (deviation < s_AbsoluteAccuracy || isStalled) break;
+        const bool isStalled = pass > 0 && deviation > previous - accuracy && deviation > StalledShare * previous;
+        if (deviation < accuracy || isStalled) break;
         previous = deviation;
 
         Matrix3x4 step;
@@ -44,7 +44,7 @@ Matrix3x4 Slide(Matrix3x4 matrix, const MatrixFit::PointTable& nominal, const Ma
 
 // True when a point was replaced.
 bool Remeasure(const Matrix3x4& matrix, const MatrixFit::PointTable& nominal, MatrixFit::PointTable& measured,
-               const Points& firstMeasured, const MatrixFit::ComponentTable& clouds, double reach) {
+               const Points& firstMeasured, const MatrixFit::ComponentTable& clouds, double reach, double accuracy) {
     const Matrix3x4 back = matrix.Inverse();
     bool isChanged = false;
     for (std::size_t i = 0; i < nominal.size(); ++i) {
@@ -52,7 +52,7 @@ bool Remeasure(const Matrix3x4& matrix, const MatrixFit::PointTable& nominal, Ma
         GPointDouble found;
         if (!cloud || cloud->GetClosestPoint(back * *nominal[i], found, &firstMeasured[i], reach, nullptr) != 0)
             continue;
-        if (found.IsEqual(*measured[i], s_AbsoluteAccuracy)) continue;
+        if (found.IsEqual(*measured[i], accuracy)) continue;
         *measured[i] = found;
         isChanged = true;
     }
@@ -69,18 +69,21 @@ int MatrixFit::InitRPSAlign(Matrix3x4& oMatrix, const PointTable& iNominalPoints
         InitBestAlign(oMatrix, iNominalPoints, ioMeasuredPoints, Rigid, AllFreedoms, nullptr, nullptr) != 0) {
         return RPSResult::InvalidInput;
     }
+    Data::Primitive::GBBox box;
+    for (const GPointDouble* const p : iNominalPoints) box.Update(*p);
+    const double accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
     Points firstMeasured;
     for (const GPointDouble* const p : ioMeasuredPoints) firstMeasured.push_back(*p);
 
-    oMatrix = Slide(oMatrix, iNominalPoints, ioMeasuredPoints, iConstraints);
+    oMatrix = Slide(oMatrix, iNominalPoints, ioMeasuredPoints, iConstraints, accuracy);
     const double reach = std::abs(iSearchDistance);
     if (!iClouds || !(reach > 0.0)) return RPSResult::Aligned;
 
     int rounds = 0;
     for (; rounds < MostRemeasurements &&
-           Remeasure(oMatrix, iNominalPoints, ioMeasuredPoints, firstMeasured, *iClouds, reach);
+           Remeasure(oMatrix, iNominalPoints, ioMeasuredPoints, firstMeasured, *iClouds, reach, accuracy);
          ++rounds)
-        oMatrix = Slide(oMatrix, iNominalPoints, ioMeasuredPoints, iConstraints);
+        oMatrix = Slide(oMatrix, iNominalPoints, ioMeasuredPoints, iConstraints, accuracy);
     return rounds > 0 ? RPSResult::Remeasured : RPSResult::Aligned;
 }
 

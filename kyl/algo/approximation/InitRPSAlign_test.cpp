@@ -29,7 +29,7 @@ protected:
     void ExpectConstraintsMet() const {
         for (std::size_t i = 0; i < 6; ++i) {
             const std::size_t axis = i < 3 ? 2 : i < 5 ? 1 : 0;
-            EXPECT_NEAR((matrix * measured[i])[axis], nominal[i][axis], 1e-4) << i;
+            EXPECT_NEAR((matrix * measured[i])[axis], nominal[i][axis], 1e-6 * nominal[1].x) << i;
         }
     }
 
@@ -49,6 +49,15 @@ TEST_F(InitRPSAlign, MeetsTheConstrainedCoordinates) {
         ASSERT_EQ(Align(), Code::Aligned);
         ExpectConstraintsMet();
     }
+}
+
+TEST_F(InitRPSAlign, IsAsExactInMetresAsInMillimetres) {
+    for (GPointDouble& p : nominal) p *= 1e-3;
+    Random random(1);
+    const Matrix3x4 off = random.Motion(0.5);
+    for (std::size_t i = 0; i < 6; ++i) measured[i] = off * (nominal[i] + random.Vector(-2e-3, 2e-3));
+    ASSERT_EQ(Align(), Code::Aligned);
+    ExpectConstraintsMet();
 }
 
 TEST_F(InitRPSAlign, MeasuresAgainInTheCloud) {
