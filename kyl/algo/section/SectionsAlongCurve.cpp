@@ -12,8 +12,10 @@
 #include "kyl/data/line/MultilineTables.h"
 #include "kyl/data/line/ProjectMultilineOnPlane.h"
 #include "kyl/data/line/ToMultilines.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Exceptions.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
@@ -71,8 +73,20 @@ void KeepCloseIndex::Filter(const SectionsAlongCurve& sections, LineTable& input
 void KeepClosePoints::Filter(const SectionsAlongCurve& sections, LineTable& input, std::size_t plane,
                              LineTable& output) const {
     using Fusion::ChainMultilines;
+    using namespace Math::Utility;
+    // Points within the absolute accuracy become one, so what was cut from a small mesh is enlarged.
+    Data::Primitive::GBBox box;
+    for (const GMultiLine* line : input)
+        for (const GPointDouble& p : line->GetPoints()) box.Update(p);
+    const double enlargement = EnlargementFor(AccuracyWithin(box.GetMaxDimension(), box.GetCenter()));
+    const auto enlarge = [&input](double factor) {
+        if (factor == 1.0) return;
+        for (GMultiLine* line : input) *line *= EnlargedBy(factor);
+    };
+    enlarge(enlargement);
     if (UseLimit) {
-        GMultiLine::DeletePointFarAway_Private(input, sections.GetPlane(plane).Point, Limit);
+        GMultiLine::DeletePointFarAway_Private(input, sections.GetPlane(plane).Point * enlargement,
+                                               Limit * enlargement);
     } else if (input.size() > 1) {
         auto [chained, code] = ChainMultilines::Compute({.Multilines = Data::Conversion::ToMultilines(input),
                                                          .MaxSegmentLength = s_AbsoluteAccuracy,
@@ -80,6 +94,7 @@ void KeepClosePoints::Filter(const SectionsAlongCurve& sections, LineTable& inpu
         if (code != ChainMultilines::ExitCode::Success) throw Exception::ImpossibleOperation();
         input = Data::Line::MoveToGMultiLineTable(std::move(chained.Multilines));
     }
+    enlarge(1.0 / enlargement);
     output = std::move(input);
 }
 

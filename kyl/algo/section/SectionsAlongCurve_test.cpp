@@ -7,6 +7,7 @@
 #include "kyl/algo/section/MeshSectionAlongMultiline.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/Near.h"
@@ -49,6 +50,22 @@ TEST(MeshSectionAlongMultiline, CutsATorusAlongItsCentreLine) {
     StoppingGauge gauge(0.3);
     EXPECT_EQ(Along::Compute({torus, centre, distances, {}, 0, 0, false, false, &gauge}).ExitCode,
               Along::ExitCode::UnexpectedError);
+}
+
+// In a watch that is measured in metres, the absolute accuracy is as long as a cog's tooth.
+TEST(MeshSectionAlongMultiline, CutsSmallPartsAsLargeOnes) {
+    constexpr double scale = 0x1p-13;
+    Mesh torus(Shapes::Torus(2, 0.5, 64, 40)), small = torus.Clone();
+    Multiline centre = Polylines::Circle(2.0), smallCentre = centre.Clone();
+    small.Transform(Math::Utility::EnlargedBy(scale));
+    smallCentre.Transform(Math::Utility::EnlargedBy(scale));
+    for (const double limit : {10.0, 1.0}) {
+        const auto large = Along::Compute({torus, centre, {1.0}, limit}).Output.Sections[0];
+        const auto sections = Along::Compute({small, smallCentre, {scale}, limit * scale}).Output.Sections[0];
+        ASSERT_EQ(sections.size(), large.size());
+        for (std::size_t i = 0; i < large.size(); ++i)
+            EXPECT_NEAR(sections[i].GetLength() / scale, large[i].GetLength(), 1e-3);
+    }
 }
 
 TEST(ComputeSection, StartsAtTheDistanceAndLeavesOutEmptyPlanes) {
