@@ -185,7 +185,7 @@ GCloud FittedPoints::SampleFrom(const Region& region, double squaredTolerance) {
     Closeness = CloseByStep * step;
     double area = 0.0;
     for (const Triangle* const t : region.Triangles) area += t->GetArea();
-    const GCloud sample = region.Sample(std::max(step, std::sqrt(area / double(EnoughToFit))), OnlyForStop);
+    const GCloud sample = region.Sample(std::max(step, std::sqrt(area / double(EnoughToFit))), Patches, OnlyForStop);
     Some = EachNth(sample, Few);
     return AsCloud(EachNth(sample, EnoughToFit));
 }
@@ -303,7 +303,7 @@ ConeFitting ConeFitting::NewSeed(const Region& region) const {
     }
     UpdateMisfits(seed);
     seed.IsBent = seed.Normals.TotalWeight > 0.0 && IsBentOneWay(seed);
-    seed.Points.Some = EachNth(region.Sample(0.0, Points.OnlyForStop), Few);
+    seed.Points.Some = EachNth(region.Sample(0.0, nullptr, Points.OnlyForStop), Few);
     return seed;
 }
 

@@ -58,7 +58,8 @@ public:
 // Some points of a region, to see whether they also lie on the shape of another.
 struct FittedPoints {
     std::vector<GPointDouble> Some;
-    double Closeness = 0.0;  // a fit to them is close when its deviation is smaller
+    double Closeness = 0.0;                        // a fit to them is close when its deviation is smaller
+    const Data::Surface::Mesh* Patches = nullptr;  // see RegionGrowing
     const Thermometer* OnlyForStop = nullptr;
 
     GCloud SampleFrom(const Region& region, double squaredTolerance);  // gives more, for a fit
@@ -69,7 +70,9 @@ struct FittedPoints {
 // the sphere of the other: on a part with features of many sizes, centres alone are soon near each other.
 class SphereFitting {
 public:
-    SphereFitting(const RegionGrowing&, double distance) : SquaredTolerance(distance * distance) {}
+    SphereFitting(const RegionGrowing& growing, double distance) : SquaredTolerance(distance * distance) {
+        Points.Patches = growing.Patches;
+    }
     SphereFitting NewSeed(const Region& region) const;
     CompatibilityScore IsCompatible(const SphereFitting& other) const;
     void Update(const SphereFitting& other);  // fits the points of both
@@ -87,7 +90,9 @@ public:
 // The same for the nearest two ends of the axes of fitted cylinders.
 class CylinderFitting {
 public:
-    CylinderFitting(const RegionGrowing&, double distance) : SquaredTolerance(distance * distance) {}
+    CylinderFitting(const RegionGrowing& growing, double distance) : SquaredTolerance(distance * distance) {
+        Points.Patches = growing.Patches;
+    }
     CylinderFitting NewSeed(const Region& region) const;
     CompatibilityScore IsCompatible(const CylinderFitting& other) const;
     void Update(const CylinderFitting& other);

@@ -5,12 +5,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "kyl/algo/segmentation/mesh/MergeCriteria_internal.h"
 #include "kyl/algo/segmentation/mesh/RegionMerging_internal.h"
 #include "kyl/algo/selection/IndexSets.h"
+#include "kyl/data/surface/edit/SharpEdges_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/WithNormals_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Segmentation {
 
@@ -22,12 +26,25 @@ namespace {
 constexpr double MergeAngleFactor = 1.33333;   // whole regions may differ by more than a triangle from its region
 constexpr double LargestMergeAngle = 1.0;      // in radians
 constexpr double DefaultMergeDistance = 0.05;  // of the mesh's size
+constexpr double CosineOfSharpEdges = 0.866;   // 30 degrees; the facets of a coarse bore bend less
 
 MeshSegmentation::Segment SegmentOf(const Region& region) {
     MeshSegmentation::Segment segment{Selection::TrianglesToIndices(region.Triangles), region.Type, nullptr};
     const auto copy = [&]<class F>(const F& feature) { segment.Feature = std::make_unique<F>(feature); };
     if (region.Type != FeatureType::None) std::visit(copy, region.Feature);
     return segment;
+}
+
+// See RegionGrowing. Normals that are averaged over the edge of a chamfer let the patches of its bore bulge, and no
+// cylinder suits those.
+Mesh PatchesOf(const Mesh& mesh, Thermometer* progress) {
+    Mesh patches(GPolyhedron(mesh.Convert(), /*withOptimStruct=*/false));
+    patches.Convert().UpdateCompressedNormal(GPolyhedron::NormalUpdate::Triangles);
+    StopGauge onlyForStop(progress);
+    General::ThermProgress steps(&onlyForStop, double(mesh.GetVertexCount()) + mesh.GetTriangleCount());
+    Data::Surface::RemoveLinksBetweenSharpEdges(patches.Convert(), CosineOfSharpEdges, steps);
+    patches.UpdateNormals();
+    return patches;
 }
 
 Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iParam) {
@@ -49,6 +66,9 @@ Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iP
     RegionGrowing growing(mesh);
     GrowRegions(growing, progress.Next(), growthCosine);
     MergeCompatibleRegions<BoundaryNormalVoting>(growing, progress.Next(), small, mergeCosine);
+    std::optional<Mesh> patches;
+    if (HasAny(wanted, FeatureExtraction::Sphere | FeatureExtraction::Cylinder | FeatureExtraction::Cone))
+        growing.Patches = &patches.emplace(PatchesOf(mesh, iParam.ProgressBar));
     if (Thermometer* const stage = progress.Next(); HasAny(wanted, FeatureExtraction::Sphere))
         MergeCompatibleRegions<SphereFitting>(growing, stage, small, distance);
     if (Thermometer* const stage = progress.Next();

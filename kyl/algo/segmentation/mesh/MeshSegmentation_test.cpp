@@ -89,6 +89,16 @@ TEST(MeshSegmentation, StripsMergeIntoACylinder) {
     EXPECT_EQ(segments[2].Type, FeatureType::Plane);
 }
 
+TEST(MeshSegmentation, APinWithChamfersIsOneCylinder) {
+    const Mesh pin = WithNormals(Shapes::Mapped(Shapes::Tube(1.0, 3.0, 48, 3), [](const GPointDouble& p) {
+        const bool isEnd = p.z < 0.5 || p.z > 2.5;
+        const double radius = isEnd ? 8.0 : 10.0;
+        return GPointDouble(radius * p.x, radius * p.y, 10.0 + (isEnd ? 10.0 : 8.0) * (p.z < 1.5 ? -1.0 : 1.0));
+    }));
+    const auto isWhole = [](const auto& s) { return s.Type == FeatureType::Cylinder && s.Triangles.size() == 96; };
+    EXPECT_TRUE(std::ranges::any_of(Recognised(pin), isWhole));
+}
+
 TEST(MeshSegmentation, CapsMergeIntoASphereOnlyWhenOneIsSought) {
     const Mesh ball = WithNormals(Shapes::Sphere(3, 2.0));
     const Segments segments = Recognised(ball);

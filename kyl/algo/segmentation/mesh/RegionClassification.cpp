@@ -18,7 +18,7 @@ namespace kyl::Algo::Segmentation::Details {
 using namespace Data::Feature;
 using Data::Primitive::TriangleUtils;
 
-GCloud Region::Sample(double step, const Thermometer* onlyForStop) const {
+GCloud Region::Sample(double step, const Data::Surface::Mesh* patches, const Thermometer* onlyForStop) const {
     PointCloud points;
     std::unordered_set<const MeshVertex*> met;
     met.reserve(Triangles.size());
@@ -26,7 +26,8 @@ GCloud Region::Sample(double step, const Thermometer* onlyForStop) const {
         ThrowIfStopped(onlyForStop);
         for (const MeshVertex* const v : t->Vertex)
             if (met.insert(v).second) points.AddPoint(v->Position);
-        if (step > 0.0) TriangleUtils::Sample(*t, step, points, TriangleUtils::OnSmoothPatch, 0.0);
+        const Triangle& patch = patches ? patches->GetTriangle(t->TableIndex) : *t;
+        if (step > 0.0) TriangleUtils::Sample(patch, step, points, TriangleUtils::OnSmoothPatch, 0.0);
     }
     return points.Convert();
 }

@@ -53,7 +53,9 @@ struct Region {
 
     GVector3 GetSumOfNormals() const;  // each twice as long as its triangle's area
     // Each vertex once; and with a step above 0, points about that far apart on the smooth patches over the triangles.
-    GCloud Sample(double step, const Thermometer* onlyForStop = nullptr) const;
+    // For these, see RegionGrowing; without them, normals of the mesh count.
+    GCloud Sample(double step, const Data::Surface::Mesh* patches = nullptr,
+                  const Thermometer* onlyForStop = nullptr) const;
 };
 
 // What a criterion answers when asked whether a triangle, or another region, fits its region.
@@ -68,6 +70,8 @@ struct CompatibilityScore {
 
 struct RegionGrowing {
     const Data::Surface::Mesh* Mesh;
+    // The same triangles, with vertices and normals of their own on each side of sharp edges. Null: none.
+    const Data::Surface::Mesh* Patches = nullptr;
     std::vector<Region> Regions;
 
     explicit RegionGrowing(const Data::Surface::Mesh& mesh) : Mesh(&mesh) {}
