@@ -56,11 +56,11 @@ inline int InsertCloud(GPolyhedron& mesh, const Cloud::GCloud& cloud, const Clou
                                         how.MinimumDistance, /*checkScanDirection=*/false);
 }
 
-// Orients whole meshes alike where they come near each other; a tolerance of 0 stands for the usual one. See
-// GPolyhedron::Orient_Private.
-inline void OrientTogether(std::vector<GPolyhedron*> meshes, double tolerance,
-                           General::Thermometer* progress = nullptr) {
-    GPolyhedron::Orient_Private(meshes, /*results=*/nullptr, progress, tolerance);
+// Orients whole meshes alike where they come near each other; a tolerance of 0 stands for the usual one. Gives a
+// GPolyhedron::OrientResult: see Orient_Private.
+inline int OrientTogether(std::vector<GPolyhedron*> meshes, double tolerance,
+                          General::Thermometer* progress = nullptr) {
+    return GPolyhedron::Orient_Private(meshes, /*results=*/nullptr, progress, tolerance);
 }
 
 // The checks are those of GPolyhedron::CheckIntegrity beyond the usual ones.

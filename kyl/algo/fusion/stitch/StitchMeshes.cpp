@@ -112,6 +112,16 @@ void RemoveFlatBorderTriangles(GPolyhedron& mesh, double width) {
             v->Position = group->second->Place;
 }
 
+// Within a tolerance of all the mesh, each edge of an outline would look through most of it. So the rest of a long one
+// only counts where the meshes come nowhere near each other.
+void Orient(Mesh& base, Mesh& overlapping, double tolerance) {
+    constexpr double Near = 0.05;  // of the size
+    for (const double distance : {std::min(tolerance, Near * base.ComputeMaxDimension()), tolerance})
+        if (Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()}, distance) !=
+            GPolyhedron::OrientResult::NoEvidence)
+            return;
+}
+
 constexpr double Rounding = 1e-6;  // of the size, as files leave it
 
 ExitCode RunStitcher(Mesh& base, Mesh& overlapping, const StitchMeshes::Input& iParam) {
@@ -148,8 +158,7 @@ ExitCode Run(const StitchMeshes::Input& iParam, StitchMeshes::InOut& ioParam) {
         const EnlargedScope enlargedBase(base, enlargement), enlargedOverlapping(overlapping, enlargement);
         StitchMeshes::Input input = iParam;
         input.ToleranceDistance *= enlargement;
-        if (!input.KeepTriangleOrientation)
-            Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()}, input.ToleranceDistance);
+        if (!input.KeepTriangleOrientation) Orient(base, overlapping, input.ToleranceDistance);
         code = RunStitcher(base, overlapping, input);
     }
     LeaveOctree(base, baseHadOctree);

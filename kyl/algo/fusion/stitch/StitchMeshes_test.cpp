@@ -639,7 +639,7 @@ TEST(StitchMeshes, AFanLeavesOtherPlacesOfTheSeamAlone) {
         part = Stitched(part, scan({-0.4, 1.0, 0.2}), Options(8, 10.0 / cells));
         part = WithFan(part, {-4.95, 2.13, 4.82}, 130);
         Mesh other = scan({-1.0, -0.3, 0.25});
-        Stitch(part, other, Options(8, 10.0 / cells));
+        EXPECT_NE(Stitch(part, other, Options(8, 10.0 / cells)), ExitCode::SurfaceTwisted);
         EXPECT_TRUE(MeshHealing::Details::FindCrossingPairs(part.Convert(), nullptr).empty());
     }
 }
@@ -757,7 +757,9 @@ TEST(StitchMeshes, OrientsOrKeepsApartWhatFacesTheOtherWay) {
 
     Mesh coarse = Square(8, 1, {7, 0, 0.1});  // only its corners lie on the other one
     coarse.FlipTriangleRotation(true, true);
+    const Mesh onlyOneTurned = Shapes::Together(coarse.Convert(), Square(8, 1, {-7, 0, 0.1}));
     ExpectDisc(Stitched(Square(8, 8, {}), coarse, Options(0, 0.3)), 120.0);
+    ExpectDisc(Stitched(Square(8, 8, {}), onlyOneTurned, Options(0, 0.3)), 176.0);
 
     Mesh back = Square(20, 20, {0, 0, -0.02});  // of a thin wall, with the same outline
     back.FlipTriangleRotation(true, true);

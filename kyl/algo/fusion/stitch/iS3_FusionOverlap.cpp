@@ -8,6 +8,7 @@
 #include <optional>
 #include <utility>
 
+#include "kyl/algo/fusion/stitch/FreeEdge_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -113,16 +114,25 @@ private:
     std::vector<iS3_StitchPacket> m_Packets;
 };
 
-// Turns pieces over that mostly face against the base under them. The middles of triangles tell: where corners touch
-// the base, as along a sharp edge, it may go on at any angle.
+// Turns pieces over that mostly face against the base under them. The middles of triangles tell, and places just beyond
+// a piece's border: where corners touch the base, as along a sharp edge, it may go on at any angle.
 void OrientPieces(GPolyhedron& mesh, const Mesh& base, const Reach& reach) {
     using Part = Triangle::InvertPart;
     std::vector<double> agreement(mesh.Triangles.size());
     ParallelForEach(Indices(agreement), [&](std::size_t i) {
         const Triangle& t = *mesh.Triangles[i];
-        const MeshPoint foot = NearestPoint(base, CentreOf(t), {}, reach);
-        const double cosine = foot ? Dot(t.GetNormal(1), std::as_const(*foot.Face).GetNormal(1)) : 0.0;
-        if (std::abs(cosine) >= AlongCosine) agreement[i] = t.GetArea() * cosine;
+        const auto ask = [&](const GPointDouble& p) {
+            const MeshPoint foot = NearestPoint(base, p, {}, reach);
+            if (!foot || IsAtBorder(foot)) return;
+            const double cosine = Dot(t.GetNormal(1), std::as_const(*foot.Face).GetNormal(1));
+            if (std::abs(cosine) >= AlongCosine) agreement[i] += t.GetArea() * cosine;
+        };
+        ask(CentreOf(t));
+        for (const int k : {0, 1, 2}) {
+            const FreeEdge edge{&t, k};
+            const double beyond = std::min(reach.MaxDistance, (edge.At(1.0) - edge.At(0.0)).Length());
+            if (!t.Neighbor[k]) ask(edge.At(0.5) + beyond * edge.Outwards());
+        }
     });
     for (const Piece& piece : PiecesOf(mesh.Triangles)) {
         double sum = 0.0;

@@ -19,6 +19,7 @@
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -28,6 +29,7 @@
 namespace kyl::Algo::Fusion::Stitch {
 
 using Data::Primitive::NextCorner;
+using Data::Primitive::TriangleFanCursor;
 using Data::Surface::Details::HarmJudge;
 using Reconstruction::FillHole;
 using Reconstruction::KylContTriExtCell;
@@ -279,6 +281,10 @@ std::vector<std::uint32_t> iS3_Stitch::RemakeAround(const std::vector<std::uint3
         Data::Surface::Details::WorkOn(m_BaseMesh, {.Carried = Data::Surface::DuringWork::Carried}, remake);
     for (std::size_t i = 0; i < seam.size(); ++i) m_Seam[i] = mesh.Vertices[seam[i]];  // they may be others now
     std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
+    std::erase_if(left, [&](std::uint32_t i) {  // closed from beside
+        const MeshVertex& v = *mesh.Vertices[i];
+        return !v.TriUsing || WalkFan(v.TriUsing, &v, [](const Triangle&, int) {}) == TriangleFanCursor::State::Inside;
+    });
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     return isDone ? left : faults;
 }

@@ -158,8 +158,9 @@ void iS3_Stitch::PostTreatment() {
     const std::vector<std::uint32_t> twisted = FindTwistedCorners(m_BaseMesh.Convert());
     m_Seam.clear();  // some of its vertices may be gone
     if (!twisted.empty()) {
-        m_IsTwisted = !RemakeAround(twisted).empty();
+        RemakeAround(twisted);
         updateNormals();
+        m_IsTwisted = !FindTwistedCorners(m_BaseMesh.Convert()).empty();
     }
     m_HasGap = m_HasGap || (m_LastingBorder && m_LastingBorder->IsExceededBy(m_BaseMesh));
     Step();
