@@ -159,7 +159,8 @@ SelProc_CompSelectedOutput SelPrcTriLin::TestDepth(const Triangle& t) {
 SelProc_CompSelectedOutput SelPrcTriLin::TestGap(const Triangle& t) {
     const Gap gap = GapBetween(t, m_Start, m_End, IsInfinite());
     const double gain = m_BestDist * m_BestDist - gap.smallest, margin = 0.5 * s_AbsoluteAccuracySquare;
-    const double ratio = (gap.largest + 1.0) / gap.length;
+    // Of triangles that run along it equally well, the one that does so farthest. A larger sum would depend on units.
+    const double ratio = (gap.largest + s_AbsoluteAccuracySquare) / gap.length;
     if (!(gain > margin || (gain >= -margin && ratio < m_BestRatio))) return SelProc_CompOut;
     m_BestRatio = ratio;
     m_BestDist = std::sqrt(gap.smallest);

@@ -51,6 +51,16 @@ TEST(SelPrcTriLin, PrefersTheTriangleThatFollowsTheSegmentFarthest) {
     }
 }
 
+// In small units it won over those that have an edge on the segment.
+TEST(SelPrcTriLin, ATriangleThatOnlyTouchesTheSegmentComesLast) {
+    const GPolyhedron mesh = Testing::Shapes::FromArrays(
+        {{0, 0, 0}, {0.5, 0, 0}, {1, 0, 0}, {-0.2, 0.3, 0}, {1.2, 0.3, 0}}, {{1, 4, 3}, {0, 1, 3}, {1, 2, 4}});
+    SelPrcTriLin search({0, 0, 0}, {1, 0, 0}, false, nullptr, 0, nullptr, 0.0);
+    const Triangle* const t = Find(mesh, search);
+    ASSERT_TRUE(t);
+    EXPECT_NE(t->TableIndex, 0u);
+}
+
 TEST(SelPrcTriLin, FindsWhatATestOfAllTrianglesFinds) {
     const GPolyhedron torus = Testing::Shapes::Torus();
     std::mt19937 random(1);
