@@ -233,6 +233,19 @@ TEST(StitchMeshes, SidesOfAWedgeCloseIt) {
         }
 }
 
+// Near the thin edge at their back, the two sides lie within the tolerance of each other.
+TEST(StitchMeshes, TheSidesOfABladeCloseIt) {
+    const auto isTop = [](const GPointDouble& p) { return p.y > 0.999; };
+    const auto part = [](const auto& isGone) {
+        return Shapes::Mapped(Shapes::Without(Shapes::GriddedCube(6, 1.0), isGone), [](const GPointDouble& p) {
+            const double x = p.x * p.x;
+            return GPointDouble(10.0 * x, (2.0 * p.y - 1.0) * (0.001 + 0.8 * x), 20.0 * p.z);
+        });
+    };
+    ExpectSolid(Stitched(part(isTop), part(std::not_fn(isTop)), {0.02}));
+    ExpectSolid(Stitched(part(std::not_fn(isTop)), part(isTop), {0.02}));
+}
+
 // Their outlines run side by side, and slivers may stay between them.
 TEST(StitchMeshes, AThinStripAtTheOutlineIsNoOpenSeam) {
     const GPolyhedron sheet = Shapes::Sheet(20, 20, [](double x, double) { return std::sin(0.3 * x); });

@@ -115,23 +115,32 @@ private:
 };
 
 // Turns pieces over that mostly face against the base under them. The middles of triangles tell, and places just beyond
-// a piece's border: where corners touch the base, as along a sharp edge, it may go on at any angle.
+// a piece's border: where corners touch the base, as along a sharp edge, it may go on at any angle. There the borders
+// themselves tell, which run opposite ways.
 void OrientPieces(GPolyhedron& mesh, const Mesh& base, const Reach& reach) {
     using Part = Triangle::InvertPart;
+    constexpr double OnEdge = 1e-6;  // a barycentric weight
     std::vector<double> agreement(mesh.Triangles.size());
     ParallelForEach(Indices(agreement), [&](std::size_t i) {
         const Triangle& t = *mesh.Triangles[i];
+        const auto add = [&](double cosine) {
+            if (std::abs(cosine) >= AlongCosine) agreement[i] += t.GetArea() * cosine;
+        };
         const auto ask = [&](const GPointDouble& p) {
             const MeshPoint foot = NearestPoint(base, p, {}, reach);
-            if (!foot || IsAtBorder(foot)) return;
-            const double cosine = Dot(t.GetNormal(1), std::as_const(*foot.Face).GetNormal(1));
-            if (std::abs(cosine) >= AlongCosine) agreement[i] += t.GetArea() * cosine;
+            if (foot && !IsAtBorder(foot)) add(Dot(t.GetNormal(1), std::as_const(*foot.Face).GetNormal(1)));
         };
         ask(CentreOf(t));
         for (const int k : {0, 1, 2}) {
+            if (t.Neighbor[k]) continue;
             const FreeEdge edge{&t, k};
-            const double beyond = std::min(reach.MaxDistance, (edge.At(1.0) - edge.At(0.0)).Length());
-            if (!t.Neighbor[k]) ask(edge.At(0.5) + beyond * edge.Outwards());
+            const GVector3 along = edge.At(1.0) - edge.At(0.0);
+            ask(edge.At(0.5) + std::min(reach.MaxDistance, along.Length()) * edge.Outwards());
+            const MeshPoint foot = NearestPoint(base, edge.At(0.5), {}, reach);
+            for (const int j : {0, 1, 2})
+                if (foot && !foot.Face->Neighbor[j] && WeightsIn(*foot.Face, foot.Point)[PreviousCorner(j)] < OnEdge)
+                    add(-Dot(along.Normalized(),
+                             (foot.Face->Corner(NextCorner(j)) - foot.Face->Corner(j)).Normalized()));
         }
     });
     for (const Piece& piece : PiecesOf(mesh.Triangles)) {
