@@ -5,7 +5,9 @@
 // go.
 //
 // Circles, slots and regular polygons are taken as they are. A sphere counts as its equator and a cylinder as the
-// circle at its base, both with a half size of 1 whatever their radius. Distances from a line are taken across it.
+// circle at its base, both with a half size of 1 whatever their radius. Distances from a line are taken across it, and
+// all others from points of the outline, which lie up to a MeanPointDistance apart: a Tolerance of half of that keeps
+// good points.
 #pragma once
 
 #include <cstdint>

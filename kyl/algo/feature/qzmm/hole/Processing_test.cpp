@@ -236,10 +236,11 @@ TEST(Studs, EveryCodeOfASolidShapeMeasuresIt) {
     }
 }
 
-TEST(Holes, ASolidPartNeedsNoNormals) {
-    for (const double thickness : {1.0, 6.0}) {
-        Inspection run({.Wall = -thickness});
-        Sheet back{.Seed = 2};
+TEST(Holes, ASolidPartNeedsNoNormalsAndMayHaveThem) {
+    for (const auto& [thickness, hasNormals] : {std::pair(1.0, false), {6.0, false}, {1.0, true}}) {
+        SCOPED_TRACE(testing::Message() << thickness << (hasNormals ? " with normals" : ""));
+        Inspection run({.Wall = -thickness, .HasNormals = hasNormals});
+        Sheet back{.HasNormals = hasNormals, .Seed = 2};
         back.Pose.t -= thickness * run.sheet.SheetNormal();
         run.scan.AddCloud(back.Scan());
         for (const double depth : {1.2, 0.8}) {  // to beyond the thinner sheet's far skin, and to before it
