@@ -222,7 +222,8 @@ namespace Experimental {
 namespace {
 
 HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* progress) {
-    auto [outside, hasCrossings, isCut] = Details::OuterSurfaceOf(solids.Convert(), tolerance, progress);
+    auto [outside, hasCrossings, isCut] =
+        Details::OuterSurfaceOf(solids.Convert(), tolerance, Details::Gaps::Anywhere, progress);
     if (!outside) return {solids, 1};
     Mesh united(std::move(outside));
     if (isCut)  // in the tips of very sharp gaps

@@ -37,22 +37,16 @@ std::array<int, 3> FindSides(const Face& of, const Face& at) {
     return sides;
 }
 
-GridSurface::GridSurface(MeshShape shape, std::vector<GPointDouble> final, double reach, const Thermometer* progress)
+GridSurface::GridSurface(MeshShape shape, std::vector<GPointDouble> final, double largest, double reach,
+                         const Thermometer* progress)
     : Shape(std::move(shape)), Final(std::move(final)) {
-    double largest = 0.0;
-    for (const GPointDouble& p : Shape.Places)
-        largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
     constexpr int LeastExponent = -900;  // so that the scale is a number, too
     int exponent = 0;
     std::frexp(largest, &exponent);
     Scale = std::ldexp(1.0, MostBits - std::max(exponent, LeastExponent));
 
     std::vector<Vertex> vertices(Shape.Places.size());
-    ParallelForEach(Indices(vertices), [&](std::size_t v) {
-        ExactPlace place;
-        for (int k = 0; k < 3; ++k) place.Floor[k] = std::llrint(Shape.Places[v][k] * Scale);
-        vertices[v] = Places.Keep(std::move(place));
-    });
+    ParallelForEach(Indices(vertices), [&](std::size_t v) { vertices[v] = Places.Keep(OnGrid(Shape.Places[v])); });
     for (std::uint32_t v = 0; v < vertices.size(); ++v)
         if (vertices[v]->Index == ExactPlace::NoIndex) {
             GiveIndex(vertices[v]);
@@ -68,6 +62,12 @@ GridSurface::GridSurface(MeshShape shape, std::vector<GPointDouble> final, doubl
         if (Faces[t].Turn != 0) broad.push_back(t);
     Tree = SliverTree(
         broad, [&](std::uint32_t t) { return CornersOf(t); }, reach + 0x1p-50 * largest, progress);
+}
+
+ExactPlace GridSurface::OnGrid(const GPointDouble& p) const {
+    ExactPlace place;
+    for (int k = 0; k < 3; ++k) place.Floor[k] = std::llrint(p[k] * Scale);
+    return place;
 }
 
 void GridSurface::GiveIndex(Vertex v) {

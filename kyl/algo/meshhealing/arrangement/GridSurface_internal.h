@@ -42,9 +42,11 @@ struct GridSurface {
     std::vector<Face> Faces;
     SliverTree Tree{{}, {}, 0.0};  // of those that have an area
 
-    // All coordinates are finite. The tree also finds what is nearer than the reach.
-    GridSurface(MeshShape shape, std::vector<GPointDouble> final, double reach, const Thermometer* progress);
+    // No coordinate is larger than the largest. The tree also finds what is nearer than the reach.
+    GridSurface(MeshShape shape, std::vector<GPointDouble> final, double largest, double reach,
+                const Thermometer* progress);
 
+    ExactPlace OnGrid(const GPointDouble& p) const;
     void GiveIndex(Vertex v);
     GPointDouble GetPlace(Vertex v) const;  // in the result
     SliverTree::Corners CornersOf(std::uint32_t t) const {
