@@ -24,6 +24,8 @@ namespace kyl::Algo::Boolean {
 
 using Data::Surface::Details::FindFoldedPairs;
 using ExitCode = MeshBooleanExitCode;
+using MeshHealing::Details::MendFolds;
+using MeshHealing::Details::Mending;
 
 namespace {
 
@@ -67,28 +69,6 @@ private:
     bool m_HasVolume;
 };
 
-// Where faces nearly coincide, the cut may leave traces that lie on their neighbours. Folds that came with the solids
-// stay, and so do thin sheets: edits that leave some folds may cost hardly any volume.
-void MendNewFolds(const GPolyhedron& a, const GPolyhedron& b, std::vector<Mesh>& meshes, Thermometer* progress) {
-    using namespace MeshHealing::Details;
-    constexpr double MostMoved = 5e-8;  // of the size, on the average of the surface
-    const auto isFolded = [](const Mesh& mesh) { return !FindFoldedPairs(mesh.Convert()).empty(); };
-    if (std::ranges::none_of(meshes, isFolded) || !FindFoldedPairs(a).empty() || !FindFoldedPairs(b).empty()) return;
-    const double mostVolume = MostMoved * a.GetMaxDimension() * a.GetSurface();
-    const Mesh largest = *std::ranges::max_element(meshes, {}, &Mesh::ComputeSurface);
-    const double least = MostMoved * largest.ComputeMaxDimension();
-    for (Mesh& mesh : meshes) {
-        Mesh mended = mesh;
-        if (!MendFolds(mended, progress, Mending::Strict, &largest.Convert())) continue;
-        if (!isFolded(mended) || std::abs(mended.ComputeVolume() - mesh.ComputeVolume()) <= mostVolume) mesh = mended;
-    }
-    // What stays folded, and has next to no thickness, is nothing but a trace: as a cavity between walls that meet.
-    const auto isTrace = [&](const Mesh& mesh) {
-        return std::abs(mesh.ComputeVolume()) <= least * mesh.ComputeSurface() && isFolded(mesh);
-    };
-    if (!std::ranges::all_of(meshes, isTrace)) std::erase_if(meshes, isTrace);
-}
-
 // Nothing when the engine refuses.
 std::optional<std::vector<Mesh>> Combine(const Mesh& meshA, const Mesh& meshB, const Operation& operation,
                                          Thermometer* progress) {
@@ -102,8 +82,17 @@ std::optional<std::vector<Mesh>> Combine(const Mesh& meshA, const Mesh& meshB, c
     if (a.IsTurned())
         for (GPolyhedron* const mesh : *table) TurnOver(*mesh);
     std::vector<Mesh> meshes = Data::Surface::MoveToMeshVector(*table);
+    if (operation.Mode == GPolyhedron::BooleanOnlyFirst) return meshes;
+    // In the tips of very sharp gaps, the surface may lie on itself. Thin sheets with more folds than can go stay
+    // whole.
     StopGauge onlyForStop(progress);
-    if (operation.Mode == GPolyhedron::BooleanBoth) MendNewFolds(a.Get(), b.Get(), meshes, &onlyForStop);
+    const Mesh largest = meshes[0];
+    for (Mesh& mesh : meshes) {
+        Mesh mended = mesh;
+        if (MendFolds(mended, &onlyForStop, Mending::Strict, &largest.Convert(), {&a.Get(), &b.Get()}) &&
+            FindFoldedPairs(mended.Convert()).empty())
+            mesh = mended;
+    }
     return meshes;
 }
 

@@ -23,11 +23,11 @@
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
-#include "kyl/algo/meshhealing/OuterSurface_internal.h"
 #include "kyl/algo/meshhealing/Sheets_internal.h"
 #include "kyl/algo/meshhealing/Solids_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
 #include "kyl/algo/meshhealing/TouchingSolids_internal.h"
+#include "kyl/data/surface/boolean/OuterSurface_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
@@ -222,13 +222,13 @@ namespace Experimental {
 namespace {
 
 HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* progress) {
-    auto [outside, hasCrossings, isCut] =
-        Details::OuterSurfaceOf(solids.Convert(), tolerance, Details::Gaps::Anywhere, progress);
-    if (!outside) return {solids, 1};
-    Mesh united(std::move(outside));
-    if (isCut)  // in the tips of very sharp gaps
-        Details::MendFolds(united, progress, Details::Mending::Strict, nullptr, &solids.Convert());
-    return {united, hasCrossings};
+    using namespace Data::Surface::Details;
+    OuterSurface outside = OuterSurfaceOf(solids.Convert(), tolerance, Gaps::Anywhere, progress);
+    if (outside.Meshes.empty()) return {solids, 1};
+    Mesh united(std::move(outside.Meshes[0]));
+    if (outside.IsCut)  // in the tips of very sharp gaps
+        Details::MendFolds(united, progress, Details::Mending::Strict, nullptr, {&solids.Convert()});
+    return {united, outside.HasCrossings};
 }
 
 std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermometer* progress) {

@@ -609,7 +609,7 @@ bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, double size, dou
 }  // namespace
 
 bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhedron* whole,
-               const GPolyhedron* former) {
+               std::initializer_list<const GPolyhedron*> former) {
     constexpr std::size_t MostPairs = 1000;  // more than that are no leftovers
     const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
     if (count == 0 || count > MostPairs) return false;
@@ -619,9 +619,9 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhe
     const GPolyhedron& all = whole ? *whole : mesh.Convert();
     const double size = all.GetMaxDimension(), area = all.GetSurface();
     Places meant;
-    if (former)
-        for (const auto& [first, second] : FindFoldedPairs(*former))
-            meant.insert(PlaceOf(*former->Triangles[first], *former->Triangles[second]));
+    for (const GPolyhedron* const each : former)
+        for (const auto& [first, second] : FindFoldedPairs(*each))
+            meant.insert(PlaceOf(*each->Triangles[first], *each->Triangles[second]));
     Mesh mended = mesh.Clone();
     const auto mendBy = [&](Edits allowed, double mostMoved) {
         return MendBy(allowed, mostMoved, mended.Convert(), size, area, mending, meant, progress);

@@ -1,6 +1,8 @@
 // Frees a mesh of its last folds.
 #pragma once
 
+#include <initializer_list>
+
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -16,8 +18,8 @@ enum class Mending {
 // is opened by a hair. What triangles and vertices carry stays in its place, and so do borders. A fold stays where
 // there is no room for that, or it reaches too far; and all do in a mesh with thousands. False if nothing could be
 // done; else the handle has a new mesh. What is small is so against the whole, if the mesh is a piece of one. Folds
-// that a former mesh has in the same place stay: they were modelled so, as the edges of blades are.
+// that any former mesh has in the same place stay: they were modelled so, as the edges of blades are.
 bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending = Mending::Lenient,
-               const GPolyhedron* whole = nullptr, const GPolyhedron* former = nullptr);
+               const GPolyhedron* whole = nullptr, std::initializer_list<const GPolyhedron*> former = {});
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -15,8 +15,6 @@
 
 namespace kyl::Algo::Reconstruction::Details {
 
-using Data::Surface::Details::NewHalfEdge;
-using Data::Surface::Details::RegionSide;
 using Math::Utility::AccuracyWithin;
 using MeshVertex = Data::Primitive::MeshVertex;
 
@@ -167,7 +165,7 @@ FlatRegions::Patch::Patch(std::span<const MeshHole* const> holes, const GVector3
 }
 
 bool FlatRegions::Patch::Crosses(Mesh& mesh) const {
-    return std::ranges::any_of(Inside.Triangles, [&](const Data::Surface::Details::RegionTriangle& t) {
+    return std::ranges::any_of(Inside.Triangles, [&](const RegionTriangle& t) {
         const auto corner = [&](std::size_t k) { return MeshVertex(Corners[t.Corners[k]]->Position); };
         MeshVertex a = corner(0), b = corner(1), c = corner(2);
         return FillHoleVolumic_internal_helper::CrossesMesh(Triangle(&a, &b, &c), mesh,

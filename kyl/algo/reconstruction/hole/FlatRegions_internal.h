@@ -6,8 +6,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "kyl/algo/reconstruction/hole/FaceRegion_internal.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/data/surface/boolean/FaceRegion_internal.h"
 
 namespace kyl::Data::Surface {
 class MeshCore;
@@ -34,7 +34,7 @@ private:
 
         std::vector<const MeshHole*> Holes;
         std::vector<MeshHole::MeshVertex*> Corners;
-        Data::Surface::Details::Region Inside;
+        Region Inside;
     };
 
     void LeaveOutWhatTouchesOthers();

@@ -370,12 +370,6 @@ bool LinkedTriangles::IsClosed() const {
     return true;
 }
 
-std::vector<bool> LinkedTriangles::FindShifted(double distance) const {
-    std::vector<bool> isShifted(Shifts.size());
-    for (std::size_t i = 0; i < Shifts.size(); ++i) isShifted[i] = Shifts[i] > distance;
-    return isShifted;
-}
-
 void LinkedTriangles::RemoveTraces(double tolerance, double leastHeight) {
     Cleaner(*this, tolerance, leastHeight).RemoveTraces();
 }

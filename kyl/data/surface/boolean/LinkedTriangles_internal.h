@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -44,11 +45,9 @@ struct LinkedTriangles {
     // corners of the line between A and B where only A is wanted.
     void RemoveIdlePoints(double accuracy, double flatness);
 
-    std::vector<bool> FindShifted(double distance) const;  // places, by more than that
-    // How many pairs of triangles pass through each other by more than the margin; it stops at "most". One of each pair
-    // has a corner at one of the places.
-    std::size_t CountCrossings(const std::vector<bool>& isAtPlace, double margin, std::size_t most,
-                               Thermometer* gauge) const;
+    // New meshes: one, or one for each piece that hangs together by edges, the largest first.
+    // Surfaces that touch in an edge or a vertex get their own ones there. With origins, they carry what these do.
+    std::vector<std::unique_ptr<GPolyhedron>> MakeMeshes(bool inPieces) const;
 };
 
 }  // namespace kyl::Data::Surface::Details

@@ -1,5 +1,4 @@
-// The union of two solids by comparisons that can't contradict each other (ShadowCrossings_internal.h). So it closes
-// however the surfaces lie, also where faces coincide but for the noise of rounding.
+// The union of two solids, or what is left of the surface of one.
 #pragma once
 
 #include <memory>
@@ -13,8 +12,7 @@ namespace kyl::Data::Surface::Details {
 // largest first. A mesh that faces inwards is the complement of its solid. With onlyOfA, they are the surface of a
 // outside b, open at the cut.
 //
-// None when the surfaces don't meet, when nothing is left, and when a mesh isn't closed or crosses itself; but its
-// parts may overlap, and a surface may touch itself, with the noise of floats.
+// None when the surfaces don't meet, when nothing is left, and when the result would cross itself.
 std::vector<std::unique_ptr<GPolyhedron>> UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA,
                                                       Thermometer* progress);
 

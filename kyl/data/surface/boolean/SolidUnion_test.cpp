@@ -119,10 +119,10 @@ TEST(SolidUnion, ASolidThatTouchesItself) {
     }
 }
 
-TEST(SolidUnion, ASolidThatTouchesItselfMayOverlapByTheNoiseOfFloats) {
+TEST(SolidUnion, ASolidMayOverlapItself) {
     const GPolyhedron bar = Shapes::Box({1.0, 1.0, 0.5}, 1, {2.5, -0.55, 0.25});
-    EXPECT_NEAR(VolumeOf(UniteSolids(Frame(1e-7), bar, false, nullptr)), 20.25, 1e-5);
-    EXPECT_TRUE(UniteSolids(Frame(1e-3), bar, false, nullptr).empty());
+    for (const double overlap : {1e-7, 1e-3})
+        EXPECT_NEAR(VolumeOf(UniteSolids(Frame(overlap), bar, false, nullptr)), 20.25, 10.0 * overlap);
 }
 
 TEST(SolidUnion, VerticesWithoutTrianglesDoNotMatter) {

@@ -1,15 +1,15 @@
 // The plane is swept from the left to the right (Hertel and Mehlhorn, "Fast triangulation of simple polygons", 1983).
 // The lines that are being passed divide it into strips, and each strip is filled up to its front.
-#include "kyl/algo/meshhealing/arrangement/FlatCut_internal.h"
+#include "kyl/data/surface/boolean/arrangement/FlatCut_internal.h"
 
 #include <algorithm>
 #include <cassert>
 #include <iterator>
 #include <utility>
 
-#include "kyl/algo/meshhealing/arrangement/PlaceTable_internal.h"
+#include "kyl/data/surface/boolean/arrangement/PlaceTable_internal.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 namespace {
 
 // What lies in one of both, but not in the other.
@@ -171,4 +171,4 @@ std::vector<FlatTriangle> FillAreas(std::vector<FlatLine> lines, const View& vie
     return triangles;
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

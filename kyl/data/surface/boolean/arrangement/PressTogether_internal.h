@@ -4,14 +4,15 @@
 #include <optional>
 #include <vector>
 
-#include "kyl/algo/meshhealing/arrangement/GridSurface_internal.h"
+#include "kyl/data/surface/boolean/arrangement/GridSurface_internal.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 // Files round faces that lay on each other apart by a trace. What lies on another face within the tolerance, but not
-// exactly, is pressed into it by more than that. Gives all vertices their new places, or nothing if none moves.
+// exactly, is pressed into it by more than that; and where two solids face the same way, A out of B. Gives all vertices
+// their new places, or nothing if none moves.
 std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids, double tolerance,
                                                        const Thermometer* progress);
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

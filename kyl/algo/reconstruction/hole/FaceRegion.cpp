@@ -2,7 +2,7 @@
 // and edges are flipped as Delaunay asks. All this is done in the coordinate plane that the face lies nearest to, with
 // exact predicates; when rules of good geometry leave no ear, the next ring of rules is laxer, so that it never gets
 // stuck.
-#include "kyl/data/surface/boolean/FaceRegion_internal.h"
+#include "kyl/algo/reconstruction/hole/FaceRegion_internal.h"
 
 #include <algorithm>
 #include <array>
@@ -15,7 +15,7 @@
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/math/Point2D.h"
 
-namespace kyl::Data::Surface::Details {
+namespace kyl::Algo::Reconstruction::Details {
 
 using Math::Algebra::Point2D;
 using Math::Utility::Predicates::Orient;
@@ -394,4 +394,4 @@ Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPoint
     return std::move(Triangulation(std::move(sides), places, normal, tolerance, /*heedsTouches=*/true).Result);
 }
 
-}  // namespace kyl::Data::Surface::Details
+}  // namespace kyl::Algo::Reconstruction::Details

@@ -1,4 +1,4 @@
-// Triangles for what is left of a face after cutting.
+// Triangles for a region of a plane, with holes in it.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@
 #include "kyl/math/GVector3.h"
 #include "kyl/math/Point2D.h"
 
-namespace kyl::Data::Surface::Details {
+namespace kyl::Algo::Reconstruction::Details {
 
 // Half-edges have numbers. Those that come in are the caller's; new ones count from NewHalfEdge on, and 2 k and 2 k + 1
 // are the two halves of one edge.
@@ -50,4 +50,4 @@ struct CoordinatePlane {
 Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
                          double tolerance);
 
-}  // namespace kyl::Data::Surface::Details
+}  // namespace kyl::Algo::Reconstruction::Details

@@ -5,13 +5,13 @@
 #include <cstdint>
 #include <vector>
 
-#include "kyl/algo/meshhealing/arrangement/FlatCut_internal.h"
-#include "kyl/algo/meshhealing/arrangement/PlaceTable_internal.h"
+#include "kyl/data/surface/boolean/arrangement/FlatCut_internal.h"
+#include "kyl/data/surface/boolean/arrangement/PlaceTable_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 struct Face {
     std::array<Vertex, 3> At{};
@@ -30,9 +30,6 @@ std::array<int, 3> FindSides(const Face& of, const Face& at);
 
 // The grid has 2^60 steps for the largest coordinate: far more than doubles tell apart there.
 struct GridSurface {
-    using MeshShape = Data::Surface::Details::MeshShape;
-    using SliverTree = Data::Surface::Details::SliverTree;
-
     MeshShape Shape;
     std::vector<GPointDouble> Final;  // where the vertices of the shape are in the result
     PlaceTable Places;
@@ -40,6 +37,7 @@ struct GridSurface {
     std::vector<Vertex> Vertices;        // by their indices, once they have one: those of the shape first
     std::vector<std::uint32_t> InputAt;  // these, as they came. What lies in one place is one vertex
     std::vector<Face> Faces;
+    std::uint32_t FirstOfB = ~0u;  // from there on, triangles belong to another solid
     SliverTree Tree{{}, {}, 0.0};  // of those that have an area
 
     // No coordinate is larger than the largest. The tree also finds what is nearer than the reach.
@@ -47,6 +45,7 @@ struct GridSurface {
                 const Thermometer* progress);
 
     ExactPlace OnGrid(const GPointDouble& p) const;
+    bool IsOfB(std::uint32_t triangle) const { return triangle >= FirstOfB; }
     void GiveIndex(Vertex v);
     GPointDouble GetPlace(Vertex v) const;  // in the result
     SliverTree::Corners CornersOf(std::uint32_t t) const {
@@ -55,4 +54,4 @@ struct GridSurface {
     }
 };
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -1,9 +1,9 @@
-#include "kyl/algo/meshhealing/arrangement/ExactPlaces_internal.h"
+#include "kyl/data/surface/boolean/arrangement/ExactPlaces_internal.h"
 
 #include <algorithm>
 #include <cmath>
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 namespace {
 
 int SignOf(Wide value) { return (value > 0) - (value < 0); }
@@ -220,4 +220,4 @@ int FindCrossSign(const std::array<Wide, 3>& a, const std::array<Wide, 3>& b, in
     return CrossAlong(a, b, axis).Sign();
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

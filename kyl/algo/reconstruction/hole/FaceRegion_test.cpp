@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "kyl/data/surface/boolean/FaceRegion_internal.h"
+#include "kyl/algo/reconstruction/hole/FaceRegion_internal.h"
 
-namespace kyl::Data::Surface::Details {
+namespace kyl::Algo::Reconstruction::Details {
 namespace {
 
 TEST(FaceRegion, ANotchThatAllButReachesTheFarSideLeavesNoFold) {
@@ -31,4 +31,4 @@ TEST(FaceRegion, AHoleMayTouchTheOutline) {
 }
 
 }  // namespace
-}  // namespace kyl::Data::Surface::Details
+}  // namespace kyl::Algo::Reconstruction::Details

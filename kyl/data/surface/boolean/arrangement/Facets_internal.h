@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <vector>
 
-#include "kyl/algo/meshhealing/arrangement/GridSurface_internal.h"
+#include "kyl/data/surface/boolean/arrangement/GridSurface_internal.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 // Two triangles that meet in more than common corners and edges.
 struct Contact {
@@ -28,10 +28,10 @@ struct Facet {
     std::array<Vertex, 3> At;
     std::uint32_t Origin;  // a triangle that it's a part of, and which faces the same way
     bool IsPiece = false;  // else it's that triangle itself
-    int Count = 1;         // of the triangles there that face this way, less the others: always above 0
+    int Count = 1;         // of its solid's triangles there that face this way, less the others: always above 0
 };
 
 // Cuts all triangles where they meet; those that overlap in one plane together. First come those that stay whole.
 std::vector<Facet> CutAll(GridSurface& surface, const std::vector<Contact>& contacts, const Thermometer* progress);
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -12,7 +12,7 @@
 
 #include "kyl/math/WrappingInteger_internal.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 constexpr int MostBits = 60;  // of a coordinate, without its sign
 __extension__ using Wide = __int128;
@@ -76,4 +76,4 @@ int FindSide(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c, cons
 // The sign of the component along an axis of the cross product of two normals.
 int FindCrossSign(const std::array<Wide, 3>& a, const std::array<Wide, 3>& b, int axis);
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -7,9 +7,9 @@
 #include <unordered_set>
 #include <utility>
 
-#include "kyl/algo/meshhealing/arrangement/ExactPlaces_internal.h"
+#include "kyl/data/surface/boolean/arrangement/ExactPlaces_internal.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 class PlaceTable {
 public:
@@ -28,4 +28,4 @@ private:
     std::array<Shard, 256> m_Shards;
 };
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details
