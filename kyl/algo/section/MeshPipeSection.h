@@ -1,6 +1,7 @@
 // Cuts a mesh by a pipe around centre lines: where the surface is as far from the nearest of them as a given point is.
 // The pipe is round at its ends. Large triangles get points inside, as with MeshCylindricSection. So the lines get
-// points on each sliver where thousands meet in a vertex, and the time grows with these points.
+// points on each sliver where thousands meet in a vertex, and the time grows with these points. Where another centre
+// line comes nearer, the pipe has a crease, and lines cut its corner off by up to a fiftieth of the radius.
 #pragma once
 
 #include <cstdint>

@@ -26,7 +26,7 @@ namespace {
 constexpr double MergeAngleFactor = 1.33333;   // whole regions may differ by more than a triangle from its region
 constexpr double LargestMergeAngle = 1.0;      // in radians
 constexpr double DefaultMergeDistance = 0.05;  // of the mesh's size
-constexpr double CosineOfSharpEdges = 0.866;   // 30 degrees; the facets of a coarse bore bend less
+constexpr double CosineOfSharpEdges = 0.819;   // 35 degrees; the facets of a coarse bore bend less
 
 MeshSegmentation::Segment SegmentOf(const Region& region) {
     MeshSegmentation::Segment segment{Selection::TrianglesToIndices(region.Triangles), region.Type, nullptr};
