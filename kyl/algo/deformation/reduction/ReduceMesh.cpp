@@ -16,6 +16,7 @@
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/VertexColors_internal.h"
+#include "kyl/data/surface/DoubledMesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -176,14 +177,18 @@ private:
     std::optional<HarmJudge> m_Judge;
 };
 
-// Of two triangles the larger one is the likelier to have gone astray. False if both are as in the mesh.
+// Of two triangles the larger one is the likelier to have gone astray. Where it goes back by several stages at once,
+// both do: else the other one would cross what comes instead. False if both are as in the mesh.
 bool TakeApart(const HarmJudge::Pair& pair, const MeshCore& light, CollapseTree& tree, int stages) {
     std::array triangles{light.Triangles[pair.first], light.Triangles[pair.second]};
     if (triangles[0]->GetNormal(0).SquareLength() < triangles[1]->GetNormal(0).SquareLength())
         std::swap(triangles[0], triangles[1]);
-    return std::ranges::any_of(triangles, [&](const Triangle* t) {
-        return tree.TakeApart({t->Vertex[0]->TableIndex, t->Vertex[1]->TableIndex, t->Vertex[2]->TableIndex}, stages);
-    });
+    bool isAnyTakenApart = false;
+    for (const Triangle* const t : triangles)
+        if (!isAnyTakenApart || stages > 1)
+            isAnyTakenApart |=
+                tree.TakeApart({t->Vertex[0]->TableIndex, t->Vertex[1]->TableIndex, t->Vertex[2]->TableIndex}, stages);
+    return isAnyTakenApart;
 }
 
 // Collapses look at their surroundings only, and so a surface may come to run through another one that lies close.
@@ -201,6 +206,7 @@ public:
           m_Finder(m_Mesh) {}
 
     Result<Mesh, ExitCode> Run() {
+        if (const auto copies = Data::Surface::Details::SplitCopies(m_Oriented)) return ReduceFirst(*copies);
         m_Light = SimplifyAlong({SeamsOf(*m_Seams), m_Calm.Colors});
         for (int round = 0; m_Light.ExitCode == ExitCode::Success; ++round) {
             m_Step.ReInitChild(0.6, ThermoShare::OfRest);
@@ -217,6 +223,22 @@ public:
 
 private:
     GPolyhedron& LightMesh() { return m_Light.Output.Convert(); }
+
+    // Of a model that is stored twice in the same place, for both: each by itself would come to cross the other.
+    Result<Mesh, ExitCode> ReduceFirst(const Data::Surface::Details::MeshCopies& copies) {
+        const auto halfOf = [](std::optional<std::uint64_t> count) {
+            return count ? std::optional(*count / 2) : count;
+        };
+        const ReduceMesh::Input input{.Mesh = copies.First,
+                                      .TargetVertexCount = halfOf(m_Input.TargetVertexCount),
+                                      .TargetTriangleCount = halfOf(m_Input.TargetTriangleCount),
+                                      .MaxError = m_Input.MaxError,
+                                      .LockBorderVertices = m_Input.LockBorderVertices,
+                                      .Sequential = m_Input.Sequential,
+                                      .ProgressBar = &m_Step};
+        const auto [light, code] = Reduction(input).Run();
+        return {code == ExitCode::Success ? JoinCopies(light, copies) : Mesh(), code};
+    }
 
     Result<Mesh, ExitCode> SimplifyAlong(const Lines& lines) {
         const Simplifier::SimplifyResult result = Simplify(m_Input, m_Former, lines, m_Stages, &m_Step);

@@ -129,6 +129,16 @@ TEST(ReduceMesh, OnlyWhereSurfacesWouldCrossDoesTheMeshStayFiner) {
     EXPECT_LT(DistanceBetween(reduced, tubes), 0.5);
 }
 
+TEST(ReduceMesh, SheetsThatNearlyTouchGetCoarserWhereTheyCan) {
+    const auto hills = [](double x, double y) { return 5.0 * std::sin(x / 10.0) * std::cos(y / 9.0); };
+    GPolyhedron back = Shapes::Moved(Shapes::Sheet(60, 60, hills), {0, 0, 0.001});
+    back.Invert(GPolyhedron::InvertTriangleNormals);
+    const Mesh sheets = Shapes::Together(Shapes::Sheet(60, 60, hills), back);
+    const Mesh reduced = ReduceMesh::Compute({.Mesh = sheets, .TargetTriangleCount = 1440}).Output;
+    EXPECT_LT(reduced.GetTriangleCount(), 10000u);  // of 14400
+    EXPECT_FALSE(reduced.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
 TEST(ReduceMesh, SurfacesThatCrossedBeforeStayWhereTheyAre) {
     const auto slanted = [](const GPointDouble& p) { return GPointDouble(p.x + 0.3, 0.2 * p.y + 8.1, p.y - 10.2); };
     const Mesh sheets = Shapes::Together(Shapes::Sheet(20, 20), Shapes::Mapped(Shapes::Sheet(20, 20), slanted));
@@ -211,6 +221,33 @@ TEST(ReduceMesh, SeamsKeepTheirCourseAlsoWhereTheyLieClose) {
     for (const Triangle* const t : light.GetTriangles()) {
         const GPointDouble center = centerOf(*t);
         for (int k = 0; k < 3; ++k) EXPECT_EQ(tileAt(center + 0.99 * (t->Corner(k) - center)), tileAt(center));
+    }
+}
+
+TEST(ReduceMesh, ModelsThatAreStoredTwiceGetCoarserAlike) {
+    const GPolyhedron front =
+        Shapes::Patch(20, 20, [](double u, double v) { return GPointDouble(30 * u, 30 * v, 3 * std::sin(9 * u) * v); });
+    GPolyhedron back(front, /*withOptimStruct=*/false);
+    back.Invert(GPolyhedron::InvertTriangleNormals);
+    for (const GPolyhedron* const copy : {&front, &std::as_const(back)}) {
+        Mesh mesh(Shapes::Together(front, *copy));
+        GPolyhedron& both = mesh.Convert();
+        both.SetType(GPolyhedron::RgbColor);
+        for (MeshVertex* const v : both.Vertices)
+            v->Colour.SetRGB(v->TableIndex < front.Vertices.size() ? 200 : 20, 100, 100);
+        for (Triangle* const t : both.Triangles) t->Texture = t->TableIndex < front.Triangles.size() ? 3 : 4;
+        const auto [light, code] = ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 800});
+        ASSERT_EQ(code, ExitCode::Success);
+        ASSERT_EQ(light.GetTriangleCount(), 800u);
+        EXPECT_LT(DistanceBetween(light, mesh), 0.2);
+        for (const Triangle* const t : light.GetTriangles()) {
+            const bool isFirst = t->TableIndex < 400;
+            EXPECT_EQ(t->GetNormal(0).z > 0.0, (isFirst || copy == &front) == (front.Triangles[0]->GetNormal(0).z > 0));
+            std::uint8_t red = 0, green = 0, blue = 0;
+            t->Vertex[0]->Colour.GetRGB(red, green, blue);
+            EXPECT_EQ(red, isFirst ? 200 : 20);
+            EXPECT_EQ(t->Texture, isFirst ? 3 : 4);
+        }
     }
 }
 
