@@ -137,13 +137,14 @@ private:
     std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_TrianglesAt;
 };
 
-// What a spike has beyond the vertex that split both its sides: two triangles with the same corners, and nothing
-// between.
+// What a spike has beyond the vertex that split both its sides: two triangles with the same corners, back to back and
+// with nothing between. Where they face the same way, a sheet is there twice.
 void RemoveClosedSpikes(GPolyhedron& mesh) {
     std::vector<Triangle*> closed;
     for (Triangle* const t : mesh.Triangles) {
         const auto isOtherSide = [&](const Triangle* n) {
-            return n && std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return n->FindVertexIndex(v) >= 0; });
+            const int k = n ? n->FindVertexIndex(t->Vertex[0]) : -1;
+            return k >= 0 && n->Vertex[NextCorner(k)] == t->Vertex[2] && n->Vertex[PreviousCorner(k)] == t->Vertex[1];
         };
         if (std::ranges::any_of(t->Neighbor, isOtherSide)) closed.push_back(t);
     }

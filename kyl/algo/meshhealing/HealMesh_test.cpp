@@ -757,11 +757,16 @@ TEST(HealMesh, AnOpenBoxKeepsItsBottomOnAFloor) {
 TEST(HealMesh, AShelfThatIsThereTwiceStaysOnceBetweenItsWalls) {
     const GPolyhedron walls =
         Without(GriddedCube(4, 4), [](const GPointDouble& p) { return p.z < 0.001 || p.z > 3.999; });
-    const auto shelf = [](int cells) {
-        return Patch(cells, cells, [](double u, double v) { return GPointDouble(4 * u, 4 * v, 2); });
+    const auto shelf = [](int columns, int rows) {
+        return Patch(columns, rows, [](double u, double v) { return GPointDouble(4 * u, 4 * v, 2); });
     };
-    const Mesh healed = Healed(Together(walls, Together(shelf(4), shelf(2))), 1e-4);
-    EXPECT_NEAR(healed.ComputeSurface(), 64.0 + 16.0, 1e-9);
+    for (const GPolyhedron& other : {shelf(2, 2), shelf(1, 4)}) {
+        const GPolyhedron shelves = Together(other, shelf(4, 4));
+        for (const bool areWallsFirst : {true, false}) {
+            const Mesh healed = Healed(areWallsFirst ? Together(walls, shelves) : Together(shelves, walls), 1e-4);
+            EXPECT_NEAR(healed.ComputeSurface(), 64.0 + 16.0, 1e-9);
+        }
+    }
 }
 
 TEST(HealMesh, RemovesCrumbsWithoutThicknessAndKeepsWings) {

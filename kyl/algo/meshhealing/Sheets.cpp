@@ -85,39 +85,10 @@ bool GoesThrough(const TriangleIntersection& meeting, std::uint32_t sheetTriangl
     return line.IsNotNull(tolerance) && passes(*first, *second) && passes(*second, *first);
 }
 
-// Cuts a part where it crosses itself. False where that can't be done.
-bool CutCrossings(Mesh& mesh, std::uint32_t sheetTriangles, double tolerance, Thermometer* progress) {
-    using Find = ComputeSelfIntersections;
-    mesh.DeleteTriangleExtraData(GetHealingTypeId());  // its labels name only parts, and would pass for chunks
-    if (IsTangle(mesh.Convert(), progress)) return false;
-    const double enlargement = Data::Surface::Details::EnlargementOf(mesh.Convert());
-    const Data::Surface::Details::EnlargedScope enlarged(mesh, enlargement);  // contacts have an absolute tolerance
-    const double contact = ContactToleranceFor(mesh, enlargement * tolerance);
-    ProgressStages stages(progress, {1, 1, 1});
-    auto [found, code] = Find::Compute({&mesh, contact, ComputeIntersectionTriTriType::All, stages.Next()});
-    if (code != Find::ExitCode::Success) return code == Find::ExitCode::NoIntersectionDetected;
-    std::erase_if(found.Intersections,
-                  [&](const auto& meeting) { return !GoesThrough(meeting, sheetTriangles, 2.0 * contact); });
-    const auto cut =
-        TrianglesSplit::Compute({&mesh, &found.Intersections, contact, /*KeepOverlappingChunks=*/true, stages.Next()});
-    if (cut.ExitCode != TrianglesSplit::ExitCode::Success)
-        return cut.ExitCode == TrianglesSplit::ExitCode::EmptyIntersections;
-    // Only sheets in one plane count once: a solid and the sheet that it stands on may have triangles in common.
-    std::vector<unsigned> ofSheets, ofSolids;
-    for (const Triangle* const t : cut.Output.Mesh.GetTriangles())
-        (Data::ExtraData::GetLayeredIndex(*t) < sheetTriangles ? ofSheets : ofSolids).push_back(t->TableIndex);
-    const Mesh sheets = PartOf(cut.Output.Mesh, ofSheets);
-    const auto single = SuppressDoubleChunk::Compute({&sheets, false, stages.Next()});
-    if (single.ExitCode != SuppressDoubleChunk::ExitCode::Success) return false;
-    mesh = single.Output.Mesh;
-    mesh.AddMesh(PartOf(cut.Output.Mesh, ofSolids), false, nullptr);
-    return true;
-}
-
 // Where sheets or solids cross, each goes on with its own triangles, and a sheet that meets itself goes straight on.
 // Each is a set, by the layered indices that its triangles had before the cut; the first ones are those of sheets.
-// Of two triangles in one place only one stayed. At its border, a sheet in the same plane goes on, and what else is
-// left without a neighbour.
+// Once only one of two triangles in one place is left, a sheet in the same plane goes on at its border, and what else
+// has no neighbour.
 void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners, std::uint32_t sheetTriangles) {
     const auto indexOf = [&](const EdgeTable::Side& side) {
         return Data::ExtraData::GetLayeredIndex(mesh, side.Owner);
@@ -156,7 +127,37 @@ void LinkSheets(Mesh& mesh, const Collection::DisjointSets& owners, std::uint32_
             second.Neighbor[b->Edge] = &first;
         }
     });
-    SeparateFans(mesh.Convert(), FanOf::Links);
+}
+
+// Cuts a part where it crosses itself. False where that can't be done.
+bool CutCrossings(Mesh& mesh, const Collection::DisjointSets& owners, std::uint32_t sheetTriangles, double tolerance,
+                  Thermometer* progress) {
+    using Find = ComputeSelfIntersections;
+    mesh.DeleteTriangleExtraData(GetHealingTypeId());  // its labels name only parts, and would pass for chunks
+    if (IsTangle(mesh.Convert(), progress)) return false;
+    const double enlargement = Data::Surface::Details::EnlargementOf(mesh.Convert());
+    const Data::Surface::Details::EnlargedScope enlarged(mesh, enlargement);  // contacts have an absolute tolerance
+    const double contact = ContactToleranceFor(mesh, enlargement * tolerance);
+    ProgressStages stages(progress, {1, 1, 1});
+    auto [found, code] = Find::Compute({&mesh, contact, ComputeIntersectionTriTriType::All, stages.Next()});
+    if (code != Find::ExitCode::Success) return code == Find::ExitCode::NoIntersectionDetected;
+    std::erase_if(found.Intersections,
+                  [&](const auto& meeting) { return !GoesThrough(meeting, sheetTriangles, 2.0 * contact); });
+    const auto cut =
+        TrianglesSplit::Compute({&mesh, &found.Intersections, contact, /*KeepOverlappingChunks=*/true, stages.Next()});
+    if (cut.ExitCode != TrianglesSplit::ExitCode::Success)
+        return cut.ExitCode == TrianglesSplit::ExitCode::EmptyIntersections;
+    // Only sheets in one plane count once: a solid and the sheet that it stands on may have triangles in common.
+    std::vector<unsigned> ofSheets, ofSolids;
+    for (const Triangle* const t : cut.Output.Mesh.GetTriangles())
+        (Data::ExtraData::GetLayeredIndex(*t) < sheetTriangles ? ofSheets : ofSolids).push_back(t->TableIndex);
+    Mesh sheets = PartOf(cut.Output.Mesh, ofSheets);
+    LinkSheets(sheets, owners, sheetTriangles);  // tells a sheet that is there twice from two that only touch
+    const auto single = SuppressDoubleChunk::Compute({&sheets, false, stages.Next()});
+    if (single.ExitCode != SuppressDoubleChunk::ExitCode::Success) return false;
+    mesh = single.Output.Mesh;
+    mesh.AddMesh(PartOf(cut.Output.Mesh, ofSolids), false, nullptr);
+    return true;
 }
 
 // How many parts still have triangles that cross each other.
@@ -200,10 +201,11 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     for (Mesh& part : *cut) {
         ThrowIfStopped(progress);
         Thermometer share(1.0 / double(cut->size()), cutting);
-        healed.FailedPartCount += !CutCrossings(part, joined.GetTriangleCount(), tolerance, &share);
+        healed.FailedPartCount += !CutCrossings(part, owners, joined.GetTriangleCount(), tolerance, &share);
     }
     healed.Mesh.AddMesh(std::move(*cut), false, nullptr);
     LinkSheets(healed.Mesh, owners, joined.GetTriangleCount());
+    SeparateFans(healed.Mesh.Convert(), FanOf::Links);
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
     MeshAlignNormals::InOut linked{&healed.Mesh};
     // Chunks of one sheet may face opposite ways, and each would stay as it is.

@@ -131,6 +131,11 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
         const auto others = std::ranges::partition(left, hadDouble);
         const bool areTwoSurfaces = left.size() == others.size() + 2 && sides.size() == left.size() + 2;
         if (areTwoSurfaces && others.size() % 2 == 0) return patchOf.unite_lock_free(left[0], left[1]);
+        const auto isOther = [&](std::uint32_t t) { return std::ranges::count(others, chunkOf[t]) > 0; };
+        const auto goesOn = [&](const EdgeTable::Side& side) {  // from without into what is there twice
+            const Triangle* const next = mesh.GetTriangle(side.Owner).Neighbor[side.Edge];
+            return !isOther(side.Owner) || (next && !isOther(next->TableIndex));
+        };
         for (const EdgeTable::Side& side : sides) {
             const std::uint32_t i = chunkOf[side.Owner];
             const auto own = std::ranges::count(left, i), rest = std::ssize(left) - own;
@@ -138,8 +143,7 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
             findings[i] |= own == 1 && rest == 2                       ? StandsOnOthers
                            : own == 1 && rest == 0 && sides.size() > 1 ? HangsTogether
                                                                        : IsPartOfOthers;
-            const Triangle* const next = mesh.GetTriangle(side.Owner).Neighbor[side.Edge];
-            if (next && std::ranges::count(others, chunkOf[next->TableIndex]) > 0) findings[i] |= IsLinked;
+            if (std::ranges::all_of(sides, goesOn)) findings[i] |= IsLinked;
         }
     });
     for (std::uint32_t i = 0; i < chunks.size(); ++i)
