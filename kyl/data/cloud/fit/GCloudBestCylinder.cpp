@@ -209,6 +209,16 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
         Advance(progress, 0.05);
         Thermometer stage(0.8, progress);
         cylinder = Race(starts, aligned.Get(), flags, extent, &stage);
+
+        // A low band of its wall nearly fits one that leans as far the other way.
+        Matrix3x3 spread;
+        SpreadAxesOf(cloud, spread);
+        Round mirrored = cylinder;
+        mirrored.Axis = 2.0 * Dot(cylinder.Axis, spread.Row(2)) * spread.Row(2) - cylinder.Axis;
+        const auto squares = [&](const Round& c) { return DeviationsFrom(c, aligned.Get(), false).Squares; };
+        if (Settle(mirrored, RoundKind::Cylinder, KeptBy(flags), aligned.Get(), extent) &&
+            squares(mirrored) < squares(cylinder))
+            cylinder = mirrored;
     }
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))

@@ -140,6 +140,19 @@ TEST(GCloudBestCylinder, ASingleRingIsNoPlane) {
     EXPECT_TRUE(line.Cylinder(From({{0, 0, 0}, {1, 0, 0}, {0, 0, 0}, {1, 0, 0}})) != 0 || line.Radius > 0.0);
 }
 
+// As the wall of a wide hole in a thin sheet that is askew to it.
+TEST(GCloudBestCylinder, ALowBandDoesntLeanTheOtherWay) {
+    const Shape band = [](double u, double v) {
+        const GPointDouble p = Pipe(12.0, 0.6, 360.0)(u, v);
+        return p + GVector3(0.0, 0.0, 0.22 * p.x);
+    };
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        Fitted fit;
+        ASSERT_EQ(fit.Cylinder(Bench(seed).Scan(band, 1500, 0.02)), 0);
+        EXPECT_NEAR(fit.Rms, 0.02, 0.002) << seed;
+    }
+}
+
 TEST(GCloudBestCylinder, ScanLinesAsLongAsTheStrideOfASample) {
     const Bench bench(1);
     PointCloud cloud;

@@ -6,9 +6,6 @@
 // The automotive processing looks for the rim. Where a hole has no wall, and the data count as noisy, as clouds do by
 // default, the radius comes out larger by 0.7 to 1.4 point spacings. If the noise is below a third of the spacing, set
 // QZ_COMPUTATION_STRATEGY__NOISY_DATA to false: that leaves a quarter of a spacing.
-//
-// The wall of a wide hole in thin metal is a low band. Where it runs askew to the sheet by 15 degrees or more, its axis
-// may come out leaning the other way: QZ_COMPUTATION_STRATEGY__NEED_TO_FORCE_BEST_FIT_NORMAL holds it.
 #pragma once
 
 #include "kyl/data/feature/fitted/FCircle.h"
