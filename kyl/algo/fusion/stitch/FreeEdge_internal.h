@@ -14,7 +14,8 @@ struct FreeEdge {
     MeshVertex* From() const { return Face->Vertex[Edge]; }
     MeshVertex* To() const { return Face->Vertex[Data::Primitive::NextCorner(Edge)]; }
     GPointDouble At(double share) const { return From()->Position + share * (To()->Position - From()->Position); }
-    GVector3 Outwards() const { return Cross(At(1.0) - At(0.0), Face->GetNormal(1)).Normalized(); }
+    GVector3 Along() const { return To()->Position - From()->Position; }
+    GVector3 Outwards() const { return Cross(Along(), Face->GetNormal(1)).Normalized(); }
 };
 
 inline std::vector<FreeEdge> FreeEdgesOf(const MeshCore& mesh) {

@@ -116,7 +116,7 @@ private:
 
 // Turns pieces over that mostly face against the base under them. The middles of triangles tell, and places just beyond
 // a piece's border: where corners touch the base, as along a sharp edge, it may go on at any angle. There the borders
-// themselves tell, which run opposite ways.
+// themselves tell, if they run opposite ways; common outlines don't.
 void OrientPieces(GPolyhedron& mesh, const Mesh& base, const Reach& reach) {
     using Part = Triangle::InvertPart;
     constexpr double OnEdge = 1e-6;  // a barycentric weight
@@ -134,13 +134,11 @@ void OrientPieces(GPolyhedron& mesh, const Mesh& base, const Reach& reach) {
         for (const int k : {0, 1, 2}) {
             if (t.Neighbor[k]) continue;
             const FreeEdge edge{&t, k};
-            const GVector3 along = edge.At(1.0) - edge.At(0.0);
-            ask(edge.At(0.5) + std::min(reach.MaxDistance, along.Length()) * edge.Outwards());
+            ask(edge.At(0.5) + std::min(reach.MaxDistance, edge.Along().Length()) * edge.Outwards());
             const MeshPoint foot = NearestPoint(base, edge.At(0.5), {}, reach);
             for (const int j : {0, 1, 2})
                 if (foot && !foot.Face->Neighbor[j] && WeightsIn(*foot.Face, foot.Point)[PreviousCorner(j)] < OnEdge)
-                    add(-Dot(along.Normalized(),
-                             (foot.Face->Corner(NextCorner(j)) - foot.Face->Corner(j)).Normalized()));
+                    add(std::max(0.0, -Dot(edge.Along().Normalized(), FreeEdge{foot.Face, j}.Along().Normalized())));
         }
     });
     for (const Piece& piece : PiecesOf(mesh.Triangles)) {
