@@ -117,6 +117,15 @@ std::optional<Fitted> FitSection(Points points, const Section& section, const Fo
     return ShapeOf(x, toStart, least);
 }
 
+// Unlike in a mean, a burr on a flat outline and strays beside it don't count.
+double MedianHeight(const Points& points, const GVector3& normal) {
+    std::vector<double> heights;
+    for (const GPointDouble& p : points) heights.push_back(std::abs(Dot(GVector3(p), normal)));
+    const auto middle = heights.begin() + std::ptrdiff_t(heights.size() / 2);
+    std::ranges::nth_element(heights, middle);
+    return *middle;
+}
+
 // Points without walls hardly tell a tilt, which then only follows the errors of their outline. So their own plane is
 // tried too, and "forced" gets its normal. It gives way to walls: they rise from it clearly higher than noise, however
 // low they are, and the tilt explains clearly more than by chance.
@@ -124,7 +133,7 @@ std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& poin
                                          Forced& forced, GeneralSlotData shape) {
     constexpr double NoisyShare = 0.15;  // of the spread across: higher points are those of walls
     constexpr double Rounding = 1e-6;    // of the extent
-    constexpr double AsNoisy = 5.0;      // times the squares that a tilted prism leaves: so are the heights, by noise
+    constexpr double AsNoisy = 4.0;      // times the squares that a tilted prism leaves: so are the heights, by noise
     constexpr double Chance = 1e-3;      // that noise alone tells a tilt, which is two more unknowns
     const std::optional<Fitted> tilted = FitSection(points, section, forced, shape);
     GPointDouble onPlane;
@@ -132,7 +141,7 @@ std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& poin
     if (forced.HasNormal() || cloud.BestPlane(onPlane, normal, nullptr) != 0) return tilted;
     const double cosine = Dot(normal, shape.axis);
     if (std::abs(cosine) <= SteepestTilt) return tilted;
-    const double height = HeightsOf(points, {}, normal).Rms();  // the plane passes the centroid
+    const double height = MedianHeight(points, normal);  // the plane passes the centroid
     if (height > FlatShare * cloud.GetMaxDimension()) {
         Matrix3x3 spread;
         SpreadAxesOf(cloud, spread);
