@@ -241,7 +241,7 @@ struct Move {
 
 // One of the shortest that leave fewer crossings. Without a vertex, if none does.
 Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const Triangle*>& near, double distance,
-                  const std::vector<bool>& isFixed, const MoveRules& rules) {
+                  const std::vector<bool>& isFixed) {
     constexpr std::size_t MostCounts = 4;  // of all crossings around, for each length
     Cutout cutout(near, distance);
     for (const double share : {0.01, 0.03, 0.1, 0.3, 1.0}) {
@@ -251,8 +251,7 @@ Move FindBestMove(const Triangle& a, const Triangle& b, const std::vector<const 
             for (MeshVertex* const v : own->Vertex) {
                 if (isFixed[v->TableIndex]) continue;
                 for (const double side : {1.0, -1.0}) {
-                    GPointDouble place = v->Position + side * share * distance * normal;
-                    if (rules.NearestPlace) place = rules.NearestPlace(place);
+                    const GPointDouble place = v->Position + side * share * distance * normal;
                     if (const auto gain = cutout.GainOf(v, place)) promising.push_back({*gain, {v, place}});
                 }
             }
@@ -291,7 +290,7 @@ using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 // most the distance, and only if that leaves fewer crossings. Of many, those where something near has moved wait for
 // the next call. Returns whether any did.
 bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distance, Thermometer* progress,
-                               const MoveRules& rules) {
+                               std::vector<bool> isFixed) {
     constexpr std::size_t Most = 1000;  // each takes some milliseconds on one core
     constexpr std::size_t Many = 300;   // so that only the parallel part of the work is done
     const bool areMany = crossings.size() > Many;
@@ -302,9 +301,6 @@ bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distan
     if (crossings.empty() || crossings.size() > Most) return false;
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const Surroundings surroundings(mesh, distance);
-    std::vector<bool> isFixed(mesh.Vertices.size());
-    if (rules.MayMove)
-        for (MeshVertex* const v : mesh.Vertices) isFixed[v->TableIndex] = !rules.MayMove(v);
 
     constexpr std::size_t MostAround = 2000;  // triangles: a try takes about a microsecond for each
     struct Attempt {
@@ -317,7 +313,7 @@ bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distan
         Attempt& attempt = attempts[i];
         if (attempt.Near.empty()) attempt.Near = surroundings.Find(first, second);
         if (attempt.Near.size() > MostAround) return;
-        attempt.Best = FindBestMove(first, second, attempt.Near, distance, isFixed, rules);
+        attempt.Best = FindBestMove(first, second, attempt.Near, distance, isFixed);
     };
     ParallelForEach(Indices<std::size_t>(0, attempts.size(), 1), [&](std::size_t i) {
         if (progress && progress->IsStopRequested()) return;
@@ -347,7 +343,7 @@ bool MoveOutOfShallowCrossings(GPolyhedron& mesh, Pairs crossings, double distan
 
 }  // namespace
 
-bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, const MoveRules& rules) {
+void PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress) {
     constexpr double MostMoved = 0.3;      // of the mean edge: enough for all but the thinnest
     constexpr int MostRounds = 12;         // each leaves fewer crossings, and may take a second
     constexpr double WorthAnother = 0.97;  // of the crossings before a round
@@ -355,7 +351,7 @@ bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, co
     const auto findCrossings = [&] { return FindCrossingPairs(mesh, progress); };
     const MeshEdit edit(mesh);
     auto pairs = findCrossings();
-    if (pairs.empty()) return false;
+    if (pairs.empty()) return;
 
     const double distance = MostMoved * handle.ComputeAverageEdgeLength(true);
     std::vector<GBBox> crossingTriangles;
@@ -369,25 +365,18 @@ bool PartThinWalls(Mesh& handle, const Mesh& original, Thermometer* progress, co
             if (!t->Neighbor[k])
                 isOnBorder[t->Vertex[k]->TableIndex] = isOnBorder[t->Vertex[NextCorner(k)]->TableIndex] = true;
 
-    MoveRules ownRules = rules;
-    ownRules.MayMove = [&](MeshVertex* v) {
-        return !isOnBorder[v->TableIndex] && (!rules.MayMove || rules.MayMove(v));
-    };
     const auto hasCrossedBefore = [&](const auto& pair) {
         const GBBox common = Overlap(BoxAround(*mesh.Triangles[pair.first]), BoxAround(*mesh.Triangles[pair.second]));
         return formerCrossings.MeetsAny(Data::Surface::Details::Widened(common, distance));
     };
-    bool hasMoved = false;
     std::size_t before = SIZE_MAX;
     for (int round = 0; round < MostRounds; ++round) {
         if (round > 0) pairs = findCrossings();
         std::erase_if(pairs, hasCrossedBefore);
         if (pairs.empty() || double(pairs.size()) > WorthAnother * double(before)) break;
-        if (!MoveOutOfShallowCrossings(mesh, pairs, distance, progress, ownRules)) break;
-        hasMoved = true;
+        if (!MoveOutOfShallowCrossings(mesh, pairs, distance, progress, isOnBorder)) break;
         before = pairs.size();
     }
-    return hasMoved;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -15,7 +15,6 @@
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -30,7 +29,6 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
 #include "kyl/data/surface/query/Curvature.h"
-#include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
@@ -400,20 +398,6 @@ std::optional<std::uint32_t> Iterate(Mesh& mesh, const Remesh::Input& iParam, do
     return isDone ? std::optional(splitCount) : std::nullopt;
 }
 
-// With projection, vertices stay on the surface.
-void PartThinWalls(const Remesh::Input& iParam, const Mesh& original, Mesh& mesh, const std::optional<Mesh>& reference,
-                   Thermometer* gauge) {
-    MeshHealing::Details::MoveRules rules{
-        [&](MeshVertex* v) { return MayBeMoved(v, iParam.UseSelection, iParam.PreserveSharpEdges); }, {}};
-    if (reference)
-        rules.NearestPlace = [&reference](const GPointDouble& p) {
-            using Projection::ProjectPointOnMesh;
-            const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = *reference, .PointToProject = p});
-            return code == ProjectPointOnMesh::ExitCode::Success ? foot.ProjectedPoint : p;
-        };
-    if (MeshHealing::Details::PartThinWalls(mesh, original, gauge, rules)) mesh.UpdateNormals();
-}
-
 // The triangles, by their indices, that cross or lie on others, and didn't in the original.
 std::vector<std::uint32_t> FindCrossing(const Mesh& original, const Mesh& mesh, Thermometer* gauge) {
     StopGauge onlyForStop(gauge);
@@ -483,9 +467,8 @@ std::vector<std::uint32_t> RefineWhereWallsCross(const Remesh::Input& iParam, co
     return crossing;
 }
 
-// With more triangles that cross, those of thin walls aren't parted.
-constexpr std::size_t FewToPart = 20;
-std::size_t MostToPart(const Mesh& mesh) { return FewToPart + mesh.GetTriangleCount() / 200; }
+// With more triangles that cross, they don't get finer.
+std::size_t MostToRefine(const Mesh& mesh) { return 20 + mesh.GetTriangleCount() / 200; }
 
 // The original is the mesh as it is now.
 ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations, const Kept& kept, Findings& findings,
@@ -552,7 +535,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         if (hasLooked || !isSettled || 2 * i > iterations) continue;
         hasLooked = true;
         harm.Twisted = FindCrossing(original, mesh, &iteration);
-        if (harm.Twisted.size() > FarTooMany + MostToPart(mesh) ||
+        if (harm.Twisted.size() > FarTooMany + MostToRefine(mesh) ||
             (kept.Reach && IsFarOff(original, mesh, *kept.Reach, harm, &iteration)))
             return ExitCode::Success;
         harm = {};
@@ -560,19 +543,10 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     if (iterations == 0) return ExitCode::Success;
     Thermometer* const gauge = stages.Next();
     harm.Twisted = FindCrossing(original, mesh, gauge);
-    if (harm.Twisted.empty() || harm.Twisted.size() > MostToPart(mesh)) return ExitCode::Success;
-    std::vector<std::uint32_t> crossing = std::exchange(harm.Twisted, {});
-    // Each takes some milliseconds, so many of them would take far longer than all the rest. When the work is done
-    // again, the next round keeps more vertices there, which is faster.
-    const std::size_t mostToPart = kept.Holds.empty() ? MostToPart(mesh) : FewToPart;
-    StopGauge onlyForStop(gauge);
-    if (crossing.size() <= mostToPart &&
-        MeshHealing::Details::FindCrossingPairs(mesh.Convert(), &onlyForStop).size() <= mostToPart) {
-        PartThinWalls(iParam, original, mesh, reference, gauge);
-        crossing = FindCrossing(original, mesh, gauge);
-    }
-    harm.Twisted =
-        reference ? RefineWhereWallsCross(iParam, original, *reference, std::move(crossing), mesh, gauge) : crossing;
+    if (harm.Twisted.empty() || harm.Twisted.size() > MostToRefine(mesh)) return ExitCode::Success;
+    if (reference)
+        harm.Twisted =
+            RefineWhereWallsCross(iParam, original, *reference, std::exchange(harm.Twisted, {}), mesh, gauge);
     return ExitCode::Success;
 }
 

@@ -41,6 +41,11 @@ Rings RingsOf(const Mesh& mesh) {
     });
 }
 
+bool MayBeMoved(MeshVertex* v, bool useSelection, bool useSharpEdges) {
+    return !v->GetAttribFreeEdge() && (!useSelection || v->GetAttribSelect()) &&
+           (!useSharpEdges || SharpLinksOf(v).empty());
+}
+
 std::vector<MeshVertex*> FindCandidates(const Input& iParam, Mesh& mesh) {
     CoreOf(mesh).SetAttribFreeEdge();
     if (iParam.UseSelection) SelectInnerVertices(mesh);

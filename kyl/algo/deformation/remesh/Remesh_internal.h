@@ -30,13 +30,6 @@ inline bool IsBetweenStaying(MeshVertex* a, MeshVertex* b) {
     return SharpLinksOf(a).contains(a) && SharpLinksOf(b).contains(b);
 }
 
-// For relaxation and what follows it. The attributes for free edges, and for the selection if it is used, must be up to
-// date.
-inline bool MayBeMoved(MeshVertex* v, bool useSelection, bool useSharpEdges) {
-    return !v->GetAttribFreeEdge() && (!useSelection || v->GetAttribSelect()) &&
-           (!useSharpEdges || SharpLinksOf(v).empty());
-}
-
 // What RemeshRelocateVertex does, but the normals of the vertices stay as they were, and the caller looks after what
 // the mesh carries.
 RemeshRelocateVertex::ExitCode RelocateWithoutNormals(const RemeshRelocateVertex::Input& iParam, Mesh& mesh);
