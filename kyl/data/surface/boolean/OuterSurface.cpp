@@ -869,7 +869,7 @@ std::vector<std::uint8_t> FindMeetings(const LinkedTriangles& surface, std::span
         for (; own[0] >= first + (*mesh)->Triangles.size(); ++mesh) first += std::uint32_t((*mesh)->Triangles.size());
         std::vector<std::uint32_t> inMesh(own.begin(), own.end());
         for (std::uint32_t& t : inMesh) t -= first;
-        for (const std::uint32_t t : FindDoubtful(**mesh, inMesh, progress)) mayMeet[first + t] = true;
+        for (const std::uint32_t t : FindUnclear(**mesh, inMesh, progress)) mayMeet[first + t] = true;
     }
     return mayMeet;
 }

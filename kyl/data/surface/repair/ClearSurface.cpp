@@ -235,6 +235,29 @@ public:
         return !crossing;
     }
 
+    // All triangles that aren't surely clear of each other.
+    std::vector<std::uint32_t> FindUnclear(Thermometer* progress) const {
+        using Found = std::vector<std::uint32_t>;
+        Found all = TBBHelper::ParallelReduce(
+            Indices<std::uint32_t>(0, std::uint32_t(m_Levels[1].size())), Found(),
+            [&](const auto& nodes, Found found) {
+                const auto add = [&](std::uint32_t i, std::uint32_t j) {
+                    for (const std::uint32_t each : {i, j}) found.push_back(m_Triangles[each]->TableIndex);
+                    return true;
+                };
+                for (const std::uint32_t node : nodes) ForEachUnclear(node, add);
+                return found;
+            },
+            [](Found some, const Found& others) {
+                some.insert(some.end(), others.begin(), others.end());
+                return some;
+            },
+            progress);
+        std::ranges::sort(all);
+        all.erase(std::unique(all.begin(), all.end()), all.end());
+        return all;
+    }
+
 private:
     FloatBox BoxAround(const Triangle& t) const {
         FloatBox box;
@@ -275,10 +298,20 @@ private:
 
     // Each node of the second level has eight groups of triangles.
     bool IsClear(std::uint32_t node) const {
+        constexpr std::size_t MostPairs = 2000;  // for a group; about ten times as many as in usual meshes
+        return ForEachUnclear(
+            node, [](std::uint32_t, std::uint32_t) { return false; }, MostPairs);
+    }
+
+    // Calls visit(place, place) for pairs that aren't surely clear, until it returns false or a group has too many
+    // pairs. Returns whether neither was so.
+    template <class Visit>
+    bool ForEachUnclear(std::uint32_t node, const Visit& visit, std::size_t mostPairs = ~std::size_t{0}) const {
         const std::uint32_t first = Fanout * node, last = std::min(first + Fanout, std::uint32_t(m_Levels[0].size()));
         if (IsOneSheet(m_Levels[1][node].GetAll(), first, last)) return true;
         for (std::uint32_t group = first; group < last; ++group)
-            if (!IsOneSheet(m_Levels[0][group].GetAll(), group, group + 1) && !IsClearByPairs(group)) return false;
+            if (!IsOneSheet(m_Levels[0][group].GetAll(), group, group + 1) && !VisitPairs(group, visit, mostPairs))
+                return false;
         return true;
     }
 
@@ -338,8 +371,8 @@ private:
     }
 
     // A group against itself and all behind it.
-    bool IsClearByPairs(std::uint32_t group) const {
-        constexpr std::size_t MostPairs = 2000;  // about ten times as many as in usual meshes
+    template <class Visit>
+    bool VisitPairs(std::uint32_t group, const Visit& visit, std::size_t mostPairs) const {
         std::size_t pairs = 0;
         const FloatBox box = m_Levels[0][group].GetAll();
         const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(box); };
@@ -348,10 +381,11 @@ private:
                 std::uint32_t meeting = m_Levels[0][other].Meeting(m_Levels[0][group].Get(i));
                 if (other == group) meeting &= ~0u << (i + 1);
                 pairs += std::size_t(std::popcount(meeting));
-                if (pairs > MostPairs) return false;
+                if (pairs > mostPairs) return false;
                 for (; meeting != 0; meeting &= meeting - 1) {
-                    const auto j = std::uint32_t(std::countr_zero(meeting));
-                    if (!AreClear(*m_Triangles[Fanout * group + i], *m_Triangles[Fanout * other + j])) return false;
+                    const std::uint32_t one = Fanout * group + i,
+                                        next = Fanout * other + std::uint32_t(std::countr_zero(meeting));
+                    if (!AreClear(*m_Triangles[one], *m_Triangles[next]) && !visit(one, next)) return false;
                 }
             }
             return true;
@@ -379,6 +413,13 @@ std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<
     std::vector<std::uint32_t> doubtful = FindOverlapping(mesh, triangles, progress).value_or(triangles);
     if (!doubtful.empty() && Tree(mesh, doubtful, progress).IsClear(progress)) doubtful.clear();
     return doubtful;
+}
+
+std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
+                                       Thermometer* progress) {
+    const auto overlapping = FindOverlapping(mesh, triangles, progress);
+    if (overlapping && overlapping->empty()) return {};
+    return Tree(mesh, overlapping ? *overlapping : triangles, progress).FindUnclear(progress);
 }
 
 bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {

@@ -21,6 +21,10 @@ bool IsSurelyClear(const MeshCore& mesh, Thermometer* progress);
 std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
                                         Thermometer* progress);
 
+// Only those that may cross another one, however many these are. Takes longer where all lie in one place.
+std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
+                                       Thermometer* progress);
+
 // The pairs that GetIntersections finds, as far as one of the two is marked, by their indices in ascending order. Looks
 // only at these triangles, among which must be all whose boxes meet that of a marked one. Needs no octree.
 // (GPolyhedronSelfIntersection.cpp)
