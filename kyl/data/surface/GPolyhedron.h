@@ -769,8 +769,8 @@ public:
                                       const std::vector<Graphics::GCompSelClippingPlane*>* planes);
 
     // ---- Sharp edges (GPolyhedronSharpEdges.cpp)
-    // A new mesh, cut where triangles meet at more than an angle, and with edges of a maximum length; negative values
-    // choose by themselves. Null on failure.
+    // A new mesh, cut where triangles meet at more than an angle, in radians, and with edges of a maximum length. 0
+    // leaves either out, and negative values choose by themselves. Null on failure.
     std::unique_ptr<GPolyhedron> SeparateSharpEdges(double angle, double maximumLength, Thermometer* progress,
                                                     char* ignored, int options) const;
     static double GetCADRatioTri(IteratorDetails::MeshIterator<Triangle, 1> first, std::uint32_t count,
