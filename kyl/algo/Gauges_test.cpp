@@ -6,6 +6,7 @@
 #include <numbers>
 #include <random>
 
+#include "kyl/algo/boolean/MeshBoolean.h"
 #include "kyl/algo/deformation/KylJoinContour.h"
 #include "kyl/algo/deformation/MeshOffset.h"
 #include "kyl/algo/deformation/MultilineContourOffset.h"
@@ -60,6 +61,7 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
     };
     const std::array rims{Polylines::Circle(1.0, 600), Polylines::Circle(1.0, 600, {0.0, 0.0, 1.0})};
     const Mesh balls(Shapes::Together(Shapes::Sphere(6), Shapes::Moved(Shapes::Sphere(6), {0.7, 0.2, 0.1})));
+    const Mesh ball(Shapes::Sphere(6)), beside(Shapes::Moved(Shapes::Sphere(6), {0.7, 0.2, 0.1}));
     const Multiline gear = Polylines::Curve(10'000, [](double t) {
         const double angle = 2.0 * std::numbers::pi * t, radius = 1.0 + 0.1 * std::sin(40.0 * angle);
         return GPointDouble(radius * std::cos(angle), radius * std::sin(angle), 0.0);
@@ -142,6 +144,10 @@ TEST(Gauges, MoveEvenlyAndHeedStops) {
          [&](Thermometer* gauge) {
              Deformation::MultilineContourOffset::Compute(
                  {.Contour = gear, .SidePt = GPointDouble(9, 0, 0), .DistOffset = 0.01, .ProgressBar = gauge});
+         }},
+        {"MeshUnion",
+         [&](Thermometer* gauge) {
+             Boolean::MeshUnion::Compute({ball, beside, gauge});
          }},
         {"MeshOffset",
          [&](Thermometer* gauge) {

@@ -895,7 +895,10 @@ struct Solids {
 };
 OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* progress) {
     constexpr int MostCuts = 4;
-    constexpr int MostPresses = 2;  // each closes a sharp gap only a bit further
+    constexpr int MostPresses = 2;                // each closes a sharp gap only a bit further
+    General::ThermProgress steps(progress, 6.0);  // of two rounds; more are rare
+    const auto advance = [&](double count) { steps.Progress(count, ProgressMode::Increment); };
+    StopGauge onlyForStop(progress);
     ThrowIfStopped(progress);
     LinkedTriangles surface = Linked(of.Meshes);
     std::uint32_t firstOfB = of.Meshes[0]->Triangles.size();
@@ -916,7 +919,8 @@ OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* pr
     largest += 10.0 * thinnest;  // what is pressed together moves
     std::vector<std::uint8_t> mayMeet = gaps == Gaps::Anywhere
                                             ? std::vector<std::uint8_t>(surface.Corners.size() / 3, true)
-                                            : FindMeetings(surface, of.Meshes, 2.0 * thinnest, nullptr);
+                                            : FindMeetings(surface, of.Meshes, 2.0 * thinnest, &onlyForStop);
+    advance(1.0);
     OuterSurface result;
     for (int cuts = 0;; ++cuts) {
         const Part part(surface, mayMeet, firstOfB, thinnest);
@@ -924,6 +928,7 @@ OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* pr
         auto pressed = cuts < MostPresses ? PressTogether(*solids, thinnest, progress) : std::nullopt;
         if (pressed) solids = part.OnGrid(std::move(*pressed), largest, thinnest, progress);
         const std::vector<Contact> contacts = FindContacts(*solids, progress);
+        advance(1.0);
         const auto isAtBorder = [&](const Contact& c) {
             return part.IsAtItsBorder(c.First) || part.IsAtItsBorder(c.Second);
         };
@@ -948,6 +953,7 @@ OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* pr
             --cuts;
             continue;
         }
+        advance(2.0);
         const bool isAnyCut = 3 * std::size_t{outside->FirstCut} < outside->Corners.size();
         if (isAnyCut) TidyUp(*outside, thinnest);
         result.IsCut |= isAnyCut;

@@ -23,7 +23,7 @@ enum class Gaps { Anywhere, BetweenPieces };
 //
 // Gaps, walls and edges thinner than a length count as none: files round faces apart that were modelled on each other.
 // The new mesh keeps textures, values and extra data; triangles that nothing meets are as they were. Surfaces that only
-// touch have vertices of their own. A stop throws Exception::E_Escape; the gauge stays where it is.
+// touch have vertices of their own. A stop throws Exception::E_Escape.
 OuterSurface OuterSurfaceOf(const GPolyhedron& solids, double thinnest, Gaps gaps, Thermometer* progress);
 
 // The same around what lies within any of two solids, in pieces, the largest first. Each may be the complement of what

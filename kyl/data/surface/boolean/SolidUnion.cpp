@@ -12,6 +12,7 @@
 #include "kyl/data/surface/boolean/OuterSurface_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Surface::Details {
 
@@ -109,19 +110,20 @@ Meshes PartTouching(const GPolyhedron& mesh, double noise) {
 Meshes UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA, Thermometer* progress) {
     const double noise = MostNoiseOf(a, b);
     const bool isBInverted = FacesInwards(b.Triangles);
-    const auto unite = [&](const GPolyhedron& partOfA) {
-        return OuterSurfaceOf({partOfA, b, FacesInwards(partOfA.Triangles), isBInverted, onlyOfA}, noise, progress);
+    const auto unite = [&](const GPolyhedron& partOfA, Thermometer* gauge) {
+        return OuterSurfaceOf({partOfA, b, FacesInwards(partOfA.Triangles), isBInverted, onlyOfA}, noise, gauge);
     };
     // What is left of A's surface depends on B alone. So parts of A that overlap or touch needn't know of each other.
     const Meshes parts = onlyOfA ? PartTouching(a, noise) : Meshes();
     if (parts.empty()) {
-        OuterSurface united = unite(a);
+        OuterSurface united = unite(a, progress);
         return united.DoMeet && !united.HasCrossings ? std::move(united.Meshes) : Meshes();
     }
     Meshes all;
     bool doMeet = false;
     for (const auto& part : parts) {
-        OuterSurface cut = unite(*part);
+        Thermometer share(1.0 / double(parts.size()), progress);
+        OuterSurface cut = unite(*part, &share);
         if (cut.HasCrossings) return {};
         doMeet |= cut.DoMeet;
         std::ranges::move(cut.Meshes, std::back_inserter(all));
