@@ -19,6 +19,7 @@
 namespace kyl::Algo::Segmentation {
 
 using namespace Details;
+using Data::Primitive::NextCorner;
 using ExitCode = MeshSegmentation::ExitCode;
 
 namespace {
@@ -43,7 +44,11 @@ Mesh PatchesOf(const Mesh& mesh, Thermometer* progress) {
     StopGauge onlyForStop(progress);
     General::ThermProgress steps(&onlyForStop, double(mesh.GetVertexCount()) + mesh.GetTriangleCount());
     Data::Surface::RemoveLinksBetweenSharpEdges(patches.Convert(), CosineOfSharpEdges, steps);
-    patches.UpdateNormals();
+    for (const Triangle* const t : patches.Convert().Triangles)  // elsewhere, vertices keep their normals
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k] && mesh.GetTriangle(t->TableIndex).Neighbor[k])
+                for (const int end : {k, NextCorner(k)}) t->Vertex[end]->ResetCompressedNormal();
+    patches.Convert().UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     return patches;
 }
 

@@ -108,6 +108,11 @@ TEST(MeshSegmentation, CapsMergeIntoASphereOnlyWhenOneIsSought) {
     EXPECT_GT(Recognised(ball, Kind::Plane).size(), 20u);
 }
 
+TEST(MeshSegmentation, ABallStaysOneWhereHolesMeetInAVertex) {
+    const auto isGone = [](const GPointDouble& p) { return p.z > 1.5 && std::sin(25.0 * p.x + 14.0 * p.y) > 0.8; };
+    EXPECT_EQ(Recognised(WithNormals(Shapes::Without(Shapes::Sphere(2, 2.0), isGone))).size(), 1u);
+}
+
 TEST(MeshSegmentation, RoundedEdgesOfALongPartStayApartThoughTheirAxesAreNear) {
     const Mesh moulding = WithNormals(Shapes::Patch(48, 10, [](double u, double v) {
         const double angle = std::numbers::pi * (u < 0.5 ? u : u - 0.5);
