@@ -11,8 +11,8 @@
 // of the mesh's size, while curved surface gets as coarse as it has to. Textures, colours and extra data are taken over
 // from the surface under the new triangles. Seams of a texture keep their course as borders do. More vertices are left
 // where the colours or values of vertices change unevenly, but not where they only scatter in a fine mesh: there a
-// vertex gets the mean of the colours that it stands for. Vertices that no triangle uses stay, and count. For a bound
-// on the distance, take ReduceDeviation.
+// vertex gets the mean of the colours that it stands for, except in the second copy of a model that is stored twice.
+// Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>
