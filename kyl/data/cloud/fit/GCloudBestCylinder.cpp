@@ -178,6 +178,14 @@ Round Race(const std::vector<Round>& starts, const Points& points, unsigned flag
         finished.Progress(double(starts.size()) - double(running), ProgressMode::Position);
         if (running == 0) break;
     }
+    if (!(flags & Flag::FromDirection)) {
+        // A low band of a wall nearly fits a cylinder that leans as far the other way.
+        const GVector3& flattest = starts[0].Axis;
+        Round other = Leader(candidates).Cylinder;
+        other.Axis -= 2.0 * Dot(other.Axis, flattest) * flattest;
+        if (Dot(other.Axis, Leader(candidates).Cylinder.Axis) < 0.0) other.Axis = -other.Axis;
+        candidates.emplace_back(other, points, flags);
+    }
     if (std::ranges::any_of(candidates, &Candidate::IsRunning)) {
         for (Candidate& candidate : candidates) candidate.Finish(points, extent);
     }
@@ -209,16 +217,6 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
         Advance(progress, 0.05);
         Thermometer stage(0.8, progress);
         cylinder = Race(starts, aligned.Get(), flags, extent, &stage);
-
-        // A low band of its wall nearly fits one that leans as far the other way.
-        Matrix3x3 spread;
-        SpreadAxesOf(cloud, spread);
-        Round mirrored = cylinder;
-        mirrored.Axis = 2.0 * Dot(cylinder.Axis, spread.Row(2)) * spread.Row(2) - cylinder.Axis;
-        const auto squares = [&](const Round& c) { return DeviationsFrom(c, aligned.Get(), false).Squares; };
-        if (Settle(mirrored, RoundKind::Cylinder, KeptBy(flags), aligned.Get(), extent) &&
-            squares(mirrored) < squares(cylinder))
-            cylinder = mirrored;
     }
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))

@@ -153,6 +153,18 @@ TEST(GCloudBestCylinder, ALowBandDoesntLeanTheOtherWay) {
     }
 }
 
+TEST(GCloudBestCylinder, StaysWhereACallerStartsIt) {
+    using Start = GCloud::CylinderFit;
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        SCOPED_TRACE(seed);
+        Bench bench(seed);
+        Fitted fit;
+        fit.Second = fit.First + bench.Pose * GVector3(0.05, 0.0, 1.0);
+        ASSERT_EQ(fit.Cylinder(bench.Scan(Pipe(2.0, 30.0, 360.0), 1500, 0.01), Start::FromDirection), 0);
+        EXPECT_GT(Dot((fit.Second - fit.First).Normalized(), bench.Axis()), 0.99);
+    }
+}
+
 TEST(GCloudBestCylinder, ScanLinesAsLongAsTheStrideOfASample) {
     const Bench bench(1);
     PointCloud cloud;
