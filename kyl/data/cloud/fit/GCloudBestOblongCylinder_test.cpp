@@ -49,7 +49,7 @@ TEST(BestOblongCylinder, FindsTheSlotFromFiveDegreesOff) {
 }
 
 // The walls of a slot in thin sheet metal that isn't square to it, and flat outlines that aren't quite regular or have
-// a burr: neither may pass for the other.
+// a burr or a dent: neither may pass for the other.
 TEST(BestOblongCylinder, LowWallsTellATiltAndErrorsOfAnOutlineDont) {
     const auto askew = [](double u, double v) {
         const GPointDouble p = Walls(1.0)(u, v);
@@ -63,8 +63,14 @@ TEST(BestOblongCylinder, LowWallsTellATiltAndErrorsOfAnOutlineDont) {
         const GPointDouble p = Walls(0.0)(u, v);
         return u > 0.3 && u < 0.32 ? GPointDouble(0.99 * p.x, 0.99 * p.y, -0.5 * v) : p;
     };
-    for (const auto& [shape, noise] :
-         {std::pair(Scans::Shape(askew), 0.01), {Scans::Shape(leaning), 0.005}, {Scans::Shape(burred), 0.005}}) {
+    const auto dented = [](double u, double v) {
+        const GPointDouble p = Walls(0.0)(u, v);
+        return u > 0.3 && u < 0.36 ? GPointDouble(0.997 * p.x, 0.997 * p.y, -0.5) : p;
+    };
+    for (const auto& [shape, noise] : {std::pair(Scans::Shape(askew), 0.01),
+                                       {Scans::Shape(leaning), 0.005},
+                                       {Scans::Shape(burred), 0.005},
+                                       {Scans::Shape(dented), 0.005}}) {
         for (const double unit : {1.0, 0.001}) {
             Scans::Bench bench(3);
             Slot slot{{bench.Centre(), bench.Pose * GVector3(0.03, 0.02, 1), bench.Pose * GVector3(1, 0.02, 0)}};

@@ -5,11 +5,14 @@
 
 #include <limits>
 #include <optional>
+#include <span>
 
 #include "kyl/data/cloud/fit/BestElementShared.h"
 #include "kyl/data/cloud/fit/NormalEquations_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
+#include "kyl/data/feature/fitted/FPlane.h"
+#include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl::Data::Cloud::Fit::Prism {
 
@@ -117,13 +120,16 @@ std::optional<Fitted> FitSection(Points points, const Section& section, const Fo
     return ShapeOf(x, toStart, least);
 }
 
-// Unlike in a mean, a burr on a flat outline and strays beside it don't count.
-double MedianHeight(const Points& points, const GVector3& normal) {
-    std::vector<double> heights;
-    for (const GPointDouble& p : points) heights.push_back(std::abs(Dot(GVector3(p), normal)));
-    const auto middle = heights.begin() + std::ptrdiff_t(heights.size() / 2);
-    std::ranges::nth_element(heights, middle);
-    return *middle;
+// Above the plane of most points, so that a burr or a dent of a flat outline and strays beside it don't count.
+double MedianHeight(Points points, const GVector3& normal) {
+    Feature::FPlane plane(GPointDouble(), normal);
+    const auto heightOf = [&](const GPointDouble& p) { return std::abs(Dot(p - plane.Center, plane.Normal)); };
+    const auto most = points.begin() + std::ptrdiff_t(points.size() * 3 / 4);
+    std::ranges::nth_element(points, most, {}, heightOf);
+    Math::Utility::MeanPlane(std::span(points.begin(), most), plane);
+    const auto middle = points.begin() + std::ptrdiff_t(points.size() / 2);
+    std::ranges::nth_element(points, middle, {}, heightOf);
+    return heightOf(*middle);
 }
 
 // Points without walls hardly tell a tilt, which then only follows the errors of their outline. So their own plane is
