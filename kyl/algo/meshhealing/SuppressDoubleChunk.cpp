@@ -120,7 +120,13 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
     for (std::uint32_t i = 0; i < chunks.size(); ++i)
         for (const Triangle* const t : chunks[i].triangles) chunkOf[t->TableIndex] = i;
 
-    enum : unsigned { StandsOnOthers = 1, HangsTogether = 2, IsPartOfOthers = 4, IsLinked = 8, IsInPieces = 16 };
+    enum : unsigned {
+        StandsOnOthers = 1,  // has an edge with two others
+        HangsTogether = 2,   // has an edge with its double only
+        IsPartOfOthers = 4,  // has any other edge
+        IsLinked = 8,        // has an edge where all that comes from without goes on into it or its double
+        IsInPieces = 16,     // is judged together with other chunks
+    };
     std::vector<unsigned> findings(chunks.size());
     Collection::DisjointSets patchOf(chunks.size());
     const auto hadDouble = [&](std::uint32_t i) { return chunks[i].lastDouble && !chunks[i].isRemoved; };
@@ -136,6 +142,7 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
             const Triangle* const next = mesh.GetTriangle(side.Owner).Neighbor[side.Edge];
             return !isOther(side.Owner) || (next && !isOther(next->TableIndex));
         };
+        const bool areLinked = std::ranges::all_of(sides, goesOn);
         for (const EdgeTable::Side& side : sides) {
             const std::uint32_t i = chunkOf[side.Owner];
             const auto own = std::ranges::count(left, i), rest = std::ssize(left) - own;
@@ -143,7 +150,7 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
             findings[i] |= own == 1 && rest == 2                       ? StandsOnOthers
                            : own == 1 && rest == 0 && sides.size() > 1 ? HangsTogether
                                                                        : IsPartOfOthers;
-            if (std::ranges::all_of(sides, goesOn)) findings[i] |= IsLinked;
+            if (areLinked) findings[i] |= IsLinked;
         }
     });
     for (std::uint32_t i = 0; i < chunks.size(); ++i)
@@ -151,8 +158,9 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
     for (std::uint32_t i = 0; i < chunks.size(); ++i) {
         const unsigned found = findings[patchOf.find(i)], atEdges = found & ~(IsLinked | IsInPieces);
         const bool isInPieces = found & IsInPieces;
-        if (atEdges == (StandsOnOthers | HangsTogether) && !isInPieces) chunks[i].isRemoved = true;
-        // A sheet that is there twice, and ends on another one all around, looks alike but for the links.
+        if (atEdges == (StandsOnOthers | HangsTogether) && !isInPieces) chunks[i].isRemoved = true;  // a fold
+        // Of two surfaces that touch, both keep theirs. A sheet that is there twice, and ends on another one all
+        // around, looks alike but for the links.
         if (!hadDouble(i) || atEdges != StandsOnOthers || (isInPieces && !(found & IsLinked))) continue;
         chunks[i].lastDouble->isRemoved = false;
         for (const Triangle* const t : chunks[i].triangles)  // what is linked back to back would go as a fold
