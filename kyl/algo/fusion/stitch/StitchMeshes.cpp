@@ -115,7 +115,7 @@ void RemoveFlatBorderTriangles(GPolyhedron& mesh, double width) {
 // Within a tolerance of all the mesh, each edge of an outline would look through most of it. So the rest of a long one
 // only counts where the meshes come nowhere near each other.
 void Orient(Mesh& base, Mesh& overlapping, double tolerance) {
-    constexpr double Near = 0.05;  // of the size
+    constexpr double Near = 0.2;  // of the size
     for (const double distance : {std::min(tolerance, Near * base.ComputeMaxDimension()), tolerance})
         if (Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()}, distance) !=
             GPolyhedron::OrientResult::NoEvidence)

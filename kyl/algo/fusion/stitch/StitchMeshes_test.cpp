@@ -589,6 +589,19 @@ TEST(StitchMeshes, CoarseAndFineScansCloseACube) {
     }
 }
 
+// Where two scans only meet at edges of the part, few places tell how they face.
+TEST(StitchMeshes, CoarseScansThatFaceAlikeStaySo) {
+    for (unsigned seed = 0; seed < 4; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Mesh part = ScanOfCube(10.0, 24, {0.3, -1.0, 0.1}, random);
+        Mesh other = ScanOfCube(10.0, 27, {-0.4, 1.0, 0.2}, random);
+        Stitch(part, other, Options(0, 20.0 / 24));
+        const auto facesInwards = [](const Triangle* t) { return Dot(t->GetNormal(1), GVector3(t->Corner(0))) < 0.0; };
+        EXPECT_LT(std::ranges::count_if(part.GetTriangles(), facesInwards), 10);
+    }
+}
+
 // Noise has crumpled two faces of a scanned part there.
 TEST(StitchMeshes, ATriangleThatIsTurnedOverBesideASharpEdgeIsTold) {
     const Mesh left = Shapes::FromArrays({{-50, -44.9, -14.3},
