@@ -743,11 +743,9 @@ bool DoMeet(const GridSurface& solids, const std::vector<Contact>& contacts, dou
 }
 
 // What cutting adds without need: short edges, flat triangles and points that nothing else meets.
-// The latter stay in late rounds: where they go, the surface may come to cross again.
-void TidyUp(LinkedTriangles& surface, double thinnest, bool isEarly) {
+void TidyUp(LinkedTriangles& surface, double thinnest) {
     surface.RemoveTraces(thinnest, thinnest);
     surface.PartDoubledEdges();
-    if (!isEarly) return;
     surface.RemoveIdlePoints(0.0, 0.25 * thinnest);
     surface.PartDoubledEdges();
 }
@@ -865,11 +863,13 @@ std::vector<std::uint8_t> FindMeetings(const LinkedTriangles& surface, std::span
     });
 
     std::uint32_t first = 0;  // triangle of a mesh
-    for (const GPolyhedron* const mesh : meshes) {
-        std::vector<std::uint32_t> all(mesh->Triangles.size());
-        std::iota(all.begin(), all.end(), 0u);
-        for (const std::uint32_t t : FindUnclear(*mesh, all, progress)) mayMeet[first + t] = true;
-        first += std::uint32_t(all.size());
+    auto mesh = meshes.begin();
+    for (const std::uint32_t i : order) {  // by rising triangles
+        const std::span<const std::uint32_t> own = pieces.Triangles[i];
+        for (; own[0] >= first + (*mesh)->Triangles.size(); ++mesh) first += std::uint32_t((*mesh)->Triangles.size());
+        std::vector<std::uint32_t> inMesh(own.begin(), own.end());
+        for (std::uint32_t& t : inMesh) t -= first;
+        for (const std::uint32_t t : FindUnclear(**mesh, inMesh, progress)) mayMeet[first + t] = true;
     }
     return mayMeet;
 }
@@ -925,10 +925,7 @@ OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* pr
     for (int cuts = 0;; ++cuts) {
         const Part part(surface, mayMeet, firstOfB, thinnest);
         auto solids = part.OnGrid(part.Shape.Places, largest, thinnest, progress);
-        auto pressed =
-            cuts < MostPresses
-                ? PressTogether(*solids, thinnest, of.OnlyOfA ? Pressed::Inexact : Pressed::AllBetweenSolids, progress)
-                : std::nullopt;
+        auto pressed = cuts < MostPresses ? PressTogether(*solids, thinnest, progress) : std::nullopt;
         if (pressed) solids = part.OnGrid(std::move(*pressed), largest, thinnest, progress);
         const std::vector<Contact> contacts = FindContacts(*solids, progress);
         advance(1.0);
@@ -958,7 +955,7 @@ OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* pr
         }
         advance(2.0);
         const bool isAnyCut = 3 * std::size_t{outside->FirstCut} < outside->Corners.size();
-        if (isAnyCut) TidyUp(*outside, thinnest, cuts < MostPresses);
+        if (isAnyCut) TidyUp(*outside, thinnest);
         result.IsCut |= isAnyCut;
         outside->Shifts.resize(outside->Places.size());
         surface = WithoutGaps(*outside, mayMeet);

@@ -12,7 +12,7 @@ namespace kyl::Data::Surface::Details {
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 
-std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids, double tolerance, Pressed pressed,
+std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids, double tolerance,
                                                        const Thermometer* progress) {
     constexpr double LeastOpposed = 0.999;  // the cosine of 2.5 degrees, and more where triangles are large
     constexpr double LeastWidth = 3.0;      // in tolerances: the normals of slivers are noise
@@ -24,26 +24,23 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
         GVector3 Way;
         double Height;  // between them
     };
-    // Null for triangles that are too thin to tell.
-    std::vector<GVector3> normals(solids.Faces.size());
-    ParallelForEach(Indices(normals), [&](std::size_t t) {
-        const auto [a, b, c] = solids.CornersOf(std::uint32_t(t));
-        const GVector3 normal = Cross(b - a, c - a);
-        const double longest = std::max({(b - a).Length(), (c - b).Length(), (a - c).Length()});
-        if (normal.Length() >= LeastWidth * tolerance * longest) normals[t] = normal.Normalized();
-    });
+    const auto normalOf = [](const SliverTree::Corners& t) { return Cross(t[1] - t[0], t[2] - t[0]); };
+    const auto widthOf = [&](const SliverTree::Corners& t) {
+        const double longest = std::max({(t[1] - t[0]).Length(), (t[2] - t[1]).Length(), (t[0] - t[2]).Length()});
+        return normalOf(t).Length() / longest;
+    };
     // Of the corners of one triangle over the plane of the other.
-    const auto greatestHeight = [](const SliverTree::Corners& of, const GPointDouble& origin, const GVector3& normal) {
+    const auto greatestHeight = [&](const SliverTree::Corners& of, const SliverTree::Corners& over) {
+        const GVector3 normal = normalOf(over).Normalized();
         double most = 0.0;
-        for (const GPointDouble& p : of) most = std::max(most, std::abs(Dot(p - origin, normal)));
+        for (const GPointDouble& p : of) most = std::max(most, std::abs(Dot(p - over[0], normal)));
         return most;
     };
-    const auto isBeside = [&](const SliverTree::Corners& one, const GVector3& normal,
-                              const SliverTree::Corners& other) {
+    const auto isBeside = [&](const SliverTree::Corners& one, const SliverTree::Corners& other) {
+        const GVector3 normal = normalOf(one);
         for (int k = 0; k < 3; ++k) {
-            const GVector3 outwards = Cross(one[(k + 1) % 3] - one[k], normal);
-            const double least = -tolerance * outwards.Length();
-            if (std::ranges::all_of(other, [&](const auto& p) { return Dot(p - one[k], outwards) > least; }))
+            const GVector3 outwards = Cross(one[(k + 1) % 3] - one[k], normal).Normalized();
+            if (std::ranges::all_of(other, [&](const auto& p) { return Dot(p - one[k], outwards) > -tolerance; }))
                 return true;
         }
         return false;
@@ -52,29 +49,27 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
     ParallelForEach(Indices<std::uint32_t>(0, std::uint32_t(found.size()), 64), [&](std::uint32_t i) {
         if (i % 64 == 0) ThrowIfStopped(progress);
         const std::uint32_t first = solids.Tree.TriangleAt(i);
-        const GVector3& normal = normals[first];
-        if (normal.SquareLength() == 0.0) return;
         const SliverTree::Corners x = solids.CornersOf(first);
+        const GVector3 normal = normalOf(x).Normalized();
         solids.Tree.ForEach(
             SliverTree::Wanted::Near, x,
             [&](std::uint32_t second) {
-                const GVector3& other = normals[second];
+                const SliverTree::Corners y = solids.CornersOf(second);
+                const GVector3 other = normalOf(y);
                 const bool areBoth = solids.IsOfB(first) != solids.IsOfB(second);
                 const double opposed = -Dot(normal, other);
-                if ((areBoth ? std::abs(opposed) : opposed) < LeastOpposed) return;
-                const SliverTree::Corners y = solids.CornersOf(second);
-                const double heightX = greatestHeight(x, y[0], other), heightY = greatestHeight(y, x[0], normal);
+                if ((areBoth ? std::abs(opposed) : opposed) < LeastOpposed * other.Length()) return;
+                const double heightX = greatestHeight(x, y), heightY = greatestHeight(y, x);
                 const double height = std::min(heightX, heightY);
-                if (height > tolerance || isBeside(x, normal, y) || isBeside(y, other, x)) return;
-                if (!(areBoth && pressed == Pressed::AllBetweenSolids) &&
-                    FindSides(solids.Faces[first], solids.Faces[second]) == std::array<int, 3>{})
-                    return;
+                if (height > tolerance || isBeside(x, y) || isBeside(y, x)) return;
+                if (FindSides(solids.Faces[first], solids.Faces[second]) == std::array<int, 3>{}) return;
+                if (std::min(widthOf(x), widthOf(y)) < LeastWidth * tolerance) return;
                 if (areBoth && solids.IsOfB(second))
                     found[i].push_back({first, second, normal, height});
                 else if (areBoth)
-                    found[i].push_back({second, first, other, height});
+                    found[i].push_back({second, first, other.Normalized(), height});
                 else if (heightX <= heightY)
-                    found[i].push_back({first, second, -1.0 * other, height});
+                    found[i].push_back({first, second, -1.0 * other.Normalized(), height});
                 else
                     found[i].push_back({second, first, -1.0 * normal, height});
             },
