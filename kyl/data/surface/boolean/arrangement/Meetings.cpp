@@ -1,0 +1,106 @@
+#include "kyl/data/surface/boolean/arrangement/Meetings_internal.h"
+
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+
+#include "kyl/data/surface/boolean/arrangement/Part_internal.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/platform/LargePages.h"
+#include "kyl/platform/table/DisjointSets.h"
+#include "kyl/platform/table/PackedLists_internal.h"
+
+namespace kyl::Data::Surface::Details {
+
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
+
+namespace {
+
+// The surface in pieces that hang together by their links.
+struct Pieces {
+    std::vector<std::uint32_t> Of;                       // of each triangle
+    Collection::PackedLists<std::uint32_t> Triangles{};  // of each piece
+    std::vector<GBBox> Boxes;
+
+    explicit Pieces(const LinkedTriangles& surface) {
+        const auto count = std::uint32_t(surface.Corners.size() / 3);
+        Collection::DisjointSets sets(count);
+        ParallelForEach(Indices(surface.Twins), [&](std::size_t h) {
+            if (const std::uint32_t twin = surface.Twins[h]; twin < h)
+                sets.unite_lock_free(std::uint32_t(h / 3), twin / 3);
+        });
+        Of = MakeLarge<std::uint32_t>(count);
+        std::vector<std::uint32_t> numbers = MakeLarge<std::uint32_t>(count, None);  // by roots
+        for (std::uint32_t t = 0; t < count; ++t) {
+            std::uint32_t& number = numbers[sets.find(t)];
+            if (number == None) number = std::uint32_t(Boxes.size()), Boxes.emplace_back();
+            Of[t] = number;
+            Boxes[number] += BoxAround(surface, t);
+        }
+        Triangles = {Boxes.size(), [&](const auto& add) {
+                         for (std::uint32_t t = 0; t < count; ++t) add(Of[t], t);
+                     }};
+    }
+};
+
+}  // namespace
+
+std::vector<std::uint8_t> FindMeetings(const LinkedTriangles& surface, std::span<const GPolyhedron* const> meshes,
+                                       double reach, Thermometer* progress) {
+    const Pieces pieces(surface);
+    std::vector<std::uint32_t> order(pieces.Boxes.size());
+    std::iota(order.begin(), order.end(), 0u);
+    const BoxTree ofPieces(order, [&](std::uint32_t i) { return Widened(pieces.Boxes[i], reach); });
+    const auto boxAround = [&](std::uint32_t t) { return BoxAround(surface, t); };
+    const auto isNearOther = [&](std::uint32_t t) {
+        return ofPieces.MeetsAny(boxAround(t), [&](std::uint32_t i) { return i != pieces.Of[t]; });
+    };
+    std::vector<std::uint8_t> isNear(pieces.Of.size()), mayMeet(pieces.Of.size());
+    ParallelForEach(Indices(isNear), [&](std::size_t t) { isNear[t] = isNearOther(std::uint32_t(t)); });
+    // Of two solids, one needs a tree.
+    const std::uint32_t largest =
+        *std::ranges::max_element(order, {}, [&](std::uint32_t i) { return pieces.Triangles[i].size(); });
+    std::vector<std::uint32_t> others;
+    for (std::uint32_t t = 0; t < isNear.size(); ++t)
+        if (isNear[t] && pieces.Of[t] != largest) others.push_back(t);
+    const BoxTree tree(
+        others, [&](std::uint32_t t) { return Widened(boxAround(t), reach); }, progress);
+    ParallelForEach(Indices(isNear), [&](std::size_t t) {
+        if (!isNear[t]) return;
+        tree.ForEachMeeting(boxAround(std::uint32_t(t)), [&](std::uint32_t other) {
+            if (pieces.Of[other] == pieces.Of[t]) return;
+            for (const std::size_t each : {t, std::size_t{other}})
+                std::atomic_ref(mayMeet[each]).store(true, std::memory_order_relaxed);
+        });
+    });
+
+    std::uint32_t first = 0;  // triangle of a mesh
+    auto mesh = meshes.begin();
+    for (const std::uint32_t i : order) {  // by rising triangles
+        const std::span<const std::uint32_t> own = pieces.Triangles[i];
+        for (; own[0] >= first + (*mesh)->Triangles.size(); ++mesh) first += std::uint32_t((*mesh)->Triangles.size());
+        std::vector<std::uint32_t> inMesh(own.begin(), own.end());
+        for (std::uint32_t& t : inMesh) t -= first;
+        for (const std::uint32_t t : FindUnclear(**mesh, inMesh, progress)) mayMeet[first + t] = true;
+    }
+    return mayMeet;
+}
+
+std::vector<std::uint8_t> FindAround(const LinkedTriangles& surface, const std::vector<std::uint8_t>& touched,
+                                     double reach) {
+    std::vector<std::uint32_t> some;
+    for (std::uint32_t t = 0; t < touched.size(); ++t)
+        if (touched[t]) some.push_back(t);
+    const BoxTree tree(some, [&](std::uint32_t t) { return Widened(BoxAround(surface, t), reach); });
+    std::vector<std::uint8_t> around(touched.size());
+    ParallelForEach(Indices(around), [&](std::size_t t) {
+        around[t] = touched[t] || tree.MeetsAny(BoxAround(surface, std::uint32_t(t)));
+    });
+    return around;
+}
+
+}  // namespace kyl::Data::Surface::Details
