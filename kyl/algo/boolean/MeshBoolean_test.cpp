@@ -493,7 +493,41 @@ TEST(MeshBoolean, APartAndItsSlidCopy) {
     }
 }
 
-// Swollen by a trace, its sides overlap over a long way from each of its ends.
+// A Klein bottle, which can't be oriented: all its edges have two triangles, but along a seam they face apart.
+TEST(MeshBoolean, RefusesASurfaceWithoutAnInside) {
+    constexpr unsigned Around = 60, Across = 24;
+    std::vector<GPointDouble> points;
+    std::vector<Shapes::Corners> triangles;
+    const auto at = [](unsigned i, unsigned j) {
+        return i < Around ? i * Across + j % Across : (Across + Across / 2 - j) % Across;
+    };
+    for (unsigned i = 0; i < Around; ++i)
+        for (unsigned j = 0; j < Across; ++j) {
+            const double u = std::numbers::pi * i / Around, v = 2.0 * std::numbers::pi * j / Across;
+            const double c = std::cos(u), s = std::sin(u), w = std::cos(v), c4 = std::pow(c, 4), c6 = std::pow(c, 6);
+            points.emplace_back(-2.0 * c * (3.0 * w - 30.0 * s + 90.0 * c4 * s - 60.0 * c6 * s + 5.0 * c * w * s),
+                                -s * (3.0 * w - 3.0 * c * c * w - 48.0 * c4 * w + 48.0 * c6 * w - 60.0 * s +
+                                      5.0 * c * w * s * (1.0 - c * c - 16.0 * c4 + 16.0 * c6)),
+                                2.0 * (3.0 + 5.0 * c * s) * std::sin(v));
+            triangles.push_back({at(i, j), at(i + 1, j), at(i + 1, j + 1)});
+            triangles.push_back({at(i, j), at(i + 1, j + 1), at(i, j + 1)});
+        }
+    GPolyhedron bottle = Shapes::FromArrays(points, triangles);
+    for (Triangle* const t : bottle.Triangles)
+        for (Triangle* const n : bottle.Triangles)
+            for (int k = 0; k < 3; ++k)
+                for (int j = 0; j < 3 && !t->Neighbor[k] && t != n; ++j)
+                    if (t->Vertex[k] == n->Vertex[j] && t->Vertex[(k + 1) % 3] == n->Vertex[(j + 1) % 3])
+                        t->Neighbor[k] = n, n->Neighbor[j] = t;
+    const Mesh mesh(std::move(bottle));
+    ASSERT_TRUE(mesh.IsClosed());
+    for (unsigned i = 0; i < Around; i += 6) {
+        const Mesh cube(Shapes::Cube(3.0, points[i * Across] - GVector3(1.5, 1.6, 1.7)));
+        EXPECT_EQ(MeshUnion::Compute({mesh, cube}).ExitCode, MeshBooleanExitCode::BooleanFailed);
+    }
+}
+
+// Near each of its ends, its sides count as one over a long way.
 TEST(MeshBoolean, APlateSlidAlongItselfWithASlotThatClosesToNothing) {
     for (const double width : {1e-2, 1e-4, 1e-6}) {
         SCOPED_TRACE(width);

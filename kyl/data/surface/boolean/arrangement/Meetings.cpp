@@ -78,6 +78,9 @@ std::vector<std::uint8_t> FindMeetings(const LinkedTriangles& surface, std::span
         });
     });
 
+    for (std::size_t h = 0; h < surface.Twins.size(); ++h)  // the cut tells whether unlinked edges pair up
+        if (surface.Twins[h] == LinkedTriangles::Nowhere) mayMeet[h / 3] = true;
+
     std::uint32_t first = 0;  // triangle of a mesh
     auto mesh = meshes.begin();
     for (const std::uint32_t i : order) {  // by rising triangles
