@@ -6,9 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <limits>
 #include <optional>
-#include <tuple>
 #include <utility>
 
 #include "kyl/data/primitive/Triangle.h"
@@ -23,10 +21,9 @@ constexpr int MostFlips = 8;  // they may undo each other
 
 class Cleaner {
 public:
-    Cleaner(LinkedTriangles& surface, double tolerance, double leastHeight)
+    Cleaner(LinkedTriangles& surface, double tolerance)
         : S(surface),
           m_Tolerance(tolerance),
-          m_LeastHeight(leastHeight),
           m_SquareTolerance(tolerance * tolerance),
           m_IsWaiting(surface.Corners.size() / 3),
           m_Flips(surface.Corners.size() / 3) {
@@ -43,12 +40,12 @@ public:
         }
     }
 
-    void RemoveIdlePoints(double accuracy, double flatness) {
+    void RemoveIdlePoints(double flatness) {
         for (int pass = 0; pass < 2; ++pass) {  // neighbours of those that go may follow them
             std::vector<bool> isDone(S.Corners.size());
             for (std::uint32_t h = 3 * S.FirstCut; h < S.Corners.size(); ++h) {
                 if (IsGone(h) || isDone[h] || S.Ranks[S.Corners[h]] != LinkedTriangles::New) continue;
-                if (!Absorb(h, accuracy, flatness)) ForEachAround(h, [&](std::uint32_t each) { isDone[each] = true; });
+                if (!Absorb(h, flatness)) ForEachAround(h, [&](std::uint32_t each) { isDone[each] = true; });
             }
         }
     }
@@ -121,12 +118,8 @@ private:
                                 Afterwards::CleanUp);
         }
         const GVector3 base = Along(longest);
-        const auto across = [&](std::uint32_t h) {
-            return Cross(base, S.Places[S.Corners[S.Previous(h)]] - S.Places[S.Corners[longest]]);
-        };
-        const GVector3 own = across(longest), beyond = across(S.Twins[longest]);
-        const bool isFolded = 2.0 * Dot(own, beyond) > own.Length() * beyond.Length();  // less than 60 degrees apart
-        if (own.Length() < (isFolded ? m_Tolerance : m_LeastHeight) * base.Length() && m_Flips[t] < MostFlips) {
+        const GVector3 across = Cross(base, S.Places[S.Corners[S.Previous(longest)]] - S.Places[S.Corners[longest]]);
+        if (across.Length() < m_Tolerance * base.Length() && m_Flips[t] < MostFlips) {
             ++m_Flips[t];
             Flip(longest);
         }
@@ -150,19 +143,16 @@ private:
         return longest > 0.0 ? Cross(b - a, c - a).Length() / longest : 0.0;
     }
 
-    // Joins the start of a half-edge to the neighbour for which the surface moves least, if it is little enough.
-    bool Absorb(std::uint32_t start, double accuracy, double flatness) {
+    // Joins the start of a half-edge to the nearest neighbour for which the surface moves little enough.
+    bool Absorb(std::uint32_t start, double flatness) {
         constexpr double SlimEnough = 0.1, MostTilt = 0.5;  // height by longest edge; the cosine of 60 degrees
         const GPointDouble from = S.Places[S.Corners[start]];
         std::vector<std::uint32_t>& around = m_Around;
         around.clear();
-        double slimmest = SlimEnough, most = flatness;
+        double slimmest = SlimEnough;
         ForEachAround(start, [&](std::uint32_t h) {
             around.push_back(h);
-            const GPointDouble &p = S.Places[S.EndOf(h)], &q = S.Places[S.Corners[S.Previous(h)]];
-            const double slimness = SlimnessOf(from, p, q), height = slimness * std::sqrt(LongestSquare(from, p, q));
-            slimmest = std::min(slimmest, slimness);
-            if (height < accuracy) most = std::max(most, height);
+            slimmest = std::min(slimmest, SlimnessOf(from, S.Places[S.EndOf(h)], S.Places[S.Corners[S.Previous(h)]]));
         });
         auto& targets = m_Targets;
         targets.clear();
@@ -172,32 +162,26 @@ private:
             const std::uint32_t target = around[i];
             const GPointDouble to = S.Places[S.EndOf(target)];
             double farthest = 0.0;
-            bool isSure = true;  // of that
             const auto mayFollow = [&](std::uint32_t h) {
                 const std::uint32_t p = S.EndOf(h), q = S.Corners[S.Previous(h)];
                 if (h == target || S.Twins[target] / 3 == h / 3) return true;
                 if (p == S.EndOf(target) || q == S.EndOf(target)) return false;
                 const GVector3 normal = NormalOf(h / 3);
-                if (normal.SquareLength() == 0.0 && HeightOf(from, S.Places[p], S.Places[q]) < accuracy) {
-                    isSure = false;
-                    return HeightOf(to, S.Places[p], S.Places[q]) < accuracy;
-                }
                 farthest = std::max(farthest, std::abs(Dot(to - from, normal)));
                 const GVector3 after = Cross(S.Places[p] - to, S.Places[q] - to);
-                return farthest <= most && Dot(normal, after) > MostTilt * after.Length() &&
+                return farthest <= flatness && Dot(normal, after) > MostTilt * after.Length() &&
                        SlimnessOf(to, S.Places[p], S.Places[q]) >= slimmest && ContinuesTexture(h / 3, target, to);
             };
             // Else it is mostly a triangle beside the two that go.
             const std::uint32_t doubtful[] = {refused, around[(i + 2) % count], around[(i + count - 1) % count]};
-            if (!std::ranges::all_of(doubtful, mayFollow) || !KeepsLine(around, target, most)) continue;
+            if (!std::ranges::all_of(doubtful, mayFollow) || !KeepsLine(around, target, flatness)) continue;
             if (const auto next = std::ranges::find_if_not(around, mayFollow); next != around.end())
                 refused = *next;
             else
-                targets.push_back({farthest > flatness ? farthest : 0.0, Along(target).SquareLength(), target,
-                                   isSure ? farthest : std::numeric_limits<double>::infinity()});
+                targets.push_back({Along(target).SquareLength(), target, farthest});
         }
         const auto best = std::ranges::min_element(
-            targets, {}, [](const Target& t) { return std::tuple(t.Cost, t.SquareLength, t.HalfEdge); });
+            targets, {}, [](const Target& t) { return std::pair(t.SquareLength, t.HalfEdge); });
         if (best == targets.end()) return false;
         Collapse(best->HalfEdge, best->Shift, IsRoundedBy(best->HalfEdge) ? Afterwards::Nothing : Afterwards::CleanUp);
         return true;
@@ -334,13 +318,13 @@ private:
     }
 
     struct Target {
-        double Cost, SquareLength;
+        double SquareLength;
         std::uint32_t HalfEdge;
         double Shift;
     };
 
     LinkedTriangles& S;
-    const double m_Tolerance, m_LeastHeight, m_SquareTolerance;
+    const double m_Tolerance, m_SquareTolerance;
     std::vector<std::uint32_t> m_Queue;
     std::vector<bool> m_IsWaiting;
     std::vector<std::uint8_t> m_Flips;  // of each triangle
@@ -370,16 +354,12 @@ bool LinkedTriangles::IsClosed() const {
     return true;
 }
 
-void LinkedTriangles::RemoveTraces(double tolerance, double leastHeight) {
-    Cleaner(*this, tolerance, leastHeight).RemoveTraces();
-}
+void LinkedTriangles::RemoveTraces(double tolerance) { Cleaner(*this, tolerance).RemoveTraces(); }
 
-void LinkedTriangles::RemoveIdlePoints(double accuracy, double flatness) {
-    Cleaner(*this, 0.0, 0.0).RemoveIdlePoints(accuracy, flatness);
-}
+void LinkedTriangles::RemoveIdlePoints(double flatness) { Cleaner(*this, 0.0).RemoveIdlePoints(flatness); }
 
 void LinkedTriangles::PartDoubledEdges() {
-    Cleaner cleaner(*this, 0.0, 0.0);
+    Cleaner cleaner(*this, 0.0);
     std::vector<bool> isDone(Corners.size());
     for (std::uint32_t h = 3 * FirstCut; h < Corners.size(); ++h) {
         if (Corners[h] == Nowhere || isDone[h]) continue;

@@ -15,7 +15,7 @@ namespace kyl::Data::Surface::Details {
 // by turning around it are different ones.
 struct LinkedTriangles {
     static constexpr std::uint32_t Nowhere = ~0u;
-    enum Rank : std::uint8_t { OfA, OfB, New };  // of two places that are joined, the one of the lower rank stays
+    enum Rank : std::uint8_t { Former, New };  // of two places that are joined, the one of the lower rank stays
 
     std::vector<GPointDouble> Places;
     std::vector<std::uint8_t> Ranks;     // for each place. Only places of different ranks are joined, unless new
@@ -34,16 +34,15 @@ struct LinkedTriangles {
     // Whether each edge has two triangles, which run along it in opposite directions. For assertions.
     bool IsClosed() const;
 
-    // Collapses edges shorter than the tolerance, flips away triangles below the least height, or the tolerance where
-    // they are folded onto a neighbour, and cuts the surface apart where it hangs together by nothing else. All this,
-    // and what follows, only along the cut.
-    void RemoveTraces(double tolerance, double leastHeight);
+    // Collapses edges shorter than the tolerance, flips away triangles that are less high, and cuts the surface apart
+    // where it hangs together by nothing else. All this, and what follows, only along the cut.
+    void RemoveTraces(double tolerance);
     // Two vertices share one edge at most; where they had more, the surface comes apart along them.
     void PartDoubledEdges();
-    // Joins new places to neighbours where that moves the surface by no more than the flatness, or by the accuracy if
-    // it is as thin there. Where a texture bends, as at the diagonals of many flat faces, they stay, and so do the
-    // corners of the line between A and B where only A is wanted.
-    void RemoveIdlePoints(double accuracy, double flatness);
+    // Joins new places to neighbours where that moves the surface by no more than the flatness. Where a texture bends,
+    // as at the diagonals of many flat faces, they stay, and so do the corners of the line between A and B where only A
+    // is wanted.
+    void RemoveIdlePoints(double flatness);
 
     // New meshes: one, or one for each piece that hangs together by edges, the largest first.
     // Surfaces that touch in an edge or a vertex get their own ones there. With origins, they carry what these do.

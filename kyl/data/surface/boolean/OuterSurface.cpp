@@ -64,7 +64,7 @@ std::optional<LinkedTriangles> FindOutside(GridSurface& solids, const std::vecto
     const auto formerPlaces = std::uint32_t(former.Places.size()), ownPlaces = std::uint32_t(solids.InputAt.size());
     LinkedTriangles outside;
     outside.Places = former.Places;
-    outside.Ranks.assign(formerPlaces, LinkedTriangles::OfA);
+    outside.Ranks.assign(formerPlaces, LinkedTriangles::Former);
     for (std::uint32_t v = ownPlaces; v < solids.Vertices.size(); ++v) {
         outside.Places.push_back(solids.GetPlace(solids.Vertices[v]));
         outside.Ranks.push_back(LinkedTriangles::New);
@@ -167,9 +167,9 @@ bool DoMeet(const GridSurface& solids, const std::vector<Contact>& contacts, dou
 
 // What cutting adds without need: short edges, flat triangles and points that nothing else meets.
 void TidyUp(LinkedTriangles& surface, double thinnest) {
-    surface.RemoveTraces(thinnest, thinnest);
+    surface.RemoveTraces(thinnest);
     surface.PartDoubledEdges();
-    surface.RemoveIdlePoints(0.0, 0.25 * thinnest);
+    surface.RemoveIdlePoints(0.25 * thinnest);
     surface.PartDoubledEdges();
 }
 
@@ -207,6 +207,7 @@ LinkedTriangles WithoutGaps(const LinkedTriangles& surface, std::vector<std::uin
         if (surface.Corners[3 * std::size_t{t}] != None) indexOf[t] = count++;
     LinkedTriangles whole;
     whole.Places = surface.Places;
+    whole.Ranks = surface.Ranks;
     whole.Corners = MakeLarge<std::uint32_t>(3 * std::size_t{count});
     whole.Twins = MakeLarge<std::uint32_t>(3 * std::size_t{count});
     whole.Origins = MakeLarge<const Triangle*>(count);
@@ -308,6 +309,7 @@ OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* pr
     surface.PartDoubledEdges();
     if (std::ranges::none_of(of.Meshes, [](const GPolyhedron* mesh) { return HasCarriedData(*mesh); }))
         surface.Origins.clear();
+    result.IsDone = true;
     result.Meshes = surface.MakeMeshes(/*inPieces=*/of.Meshes.size() > 1);
     return result;
 }

@@ -9,10 +9,11 @@
 namespace kyl::Data::Surface::Details {
 
 struct OuterSurface {
-    std::vector<std::unique_ptr<GPolyhedron>> Meshes;  // none when triangles don't pair up at an edge
-    bool HasCrossings = false;                         // deeper than the given length, though it was cut time and again
-    bool IsCut = false;                                // else all triangles are as they were
-    bool DoMeet = false;                               // the two solids, if only in a point and but for that length
+    bool IsDone = false;  // else triangles don't pair up at an edge, or a place isn't finite
+    std::vector<std::unique_ptr<GPolyhedron>> Meshes;
+    bool HasCrossings = false;  // deeper than the given length, though it was cut time and again
+    bool IsCut = false;         // else all triangles are as they were
+    bool DoMeet = false;        // the two solids, if only in a point and but for that length
 };
 
 // Where to look for gaps, walls and edges that are too thin. Between pieces takes a fraction of the time.

@@ -124,7 +124,7 @@ Meshes UniteSolids(const GPolyhedron& a, const GPolyhedron& b, bool onlyOfA, The
     for (const auto& part : parts) {
         Thermometer share(1.0 / double(parts.size()), progress);
         OuterSurface cut = unite(*part, &share);
-        if (cut.HasCrossings) return {};
+        if (!cut.IsDone || cut.HasCrossings) return {};
         doMeet |= cut.DoMeet;
         std::ranges::move(cut.Meshes, std::back_inserter(all));
     }

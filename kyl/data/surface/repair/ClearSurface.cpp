@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cassert>
 #include <cmath>
@@ -237,24 +238,20 @@ public:
 
     // All triangles that aren't surely clear of each other.
     std::vector<std::uint32_t> FindUnclear(Thermometer* progress) const {
-        using Found = std::vector<std::uint32_t>;
-        Found all = TBBHelper::ParallelReduce(
-            Indices<std::uint32_t>(0, std::uint32_t(m_Levels[1].size())), Found(),
-            [&](const auto& nodes, Found found) {
-                const auto add = [&](std::uint32_t i, std::uint32_t j) {
-                    for (const std::uint32_t each : {i, j}) found.push_back(m_Triangles[each]->TableIndex);
-                    return true;
-                };
-                for (const std::uint32_t node : nodes) ForEachUnclear(node, add);
-                return found;
-            },
-            [](Found some, const Found& others) {
-                some.insert(some.end(), others.begin(), others.end());
-                return some;
-            },
-            progress);
-        std::ranges::sort(all);
-        all.erase(std::unique(all.begin(), all.end()), all.end());
+        std::vector<std::uint8_t> isUnclear(m_Triangles.size());
+        const auto at = [&](std::uint32_t i) { return std::atomic_ref(isUnclear[i]); };
+        const auto mark = [&](std::uint32_t i, std::uint32_t j) {
+            const bool areKnown = at(i).load(std::memory_order_relaxed) && at(j).load(std::memory_order_relaxed);
+            if (!areKnown && !AreClear(*m_Triangles[i], *m_Triangles[j]))
+                for (const std::uint32_t each : {i, j}) at(each).store(true, std::memory_order_relaxed);
+            return true;
+        };
+        TBBHelper::ParallelForEach(
+            Indices<std::uint32_t>(0, std::uint32_t(m_Levels[1].size())),
+            [&](std::uint32_t node) { ForEachPair(node, mark); }, progress);
+        std::vector<std::uint32_t> all;
+        for (std::uint32_t i = 0; i < isUnclear.size(); ++i)
+            if (isUnclear[i]) all.push_back(m_Triangles[i]->TableIndex);
         return all;
     }
 
@@ -299,14 +296,15 @@ private:
     // Each node of the second level has eight groups of triangles.
     bool IsClear(std::uint32_t node) const {
         constexpr std::size_t MostPairs = 2000;  // for a group; about ten times as many as in usual meshes
-        return ForEachUnclear(
-            node, [](std::uint32_t, std::uint32_t) { return false; }, MostPairs);
+        return ForEachPair(
+            node, [&](std::uint32_t i, std::uint32_t j) { return AreClear(*m_Triangles[i], *m_Triangles[j]); },
+            MostPairs);
     }
 
-    // Calls visit(place, place) for pairs that aren't surely clear, until it returns false or a group has too many
+    // Calls visit(place, place) for pairs whose boxes meet, until it returns false or a group has too many
     // pairs. Returns whether neither was so.
     template <class Visit>
-    bool ForEachUnclear(std::uint32_t node, const Visit& visit, std::size_t mostPairs = ~std::size_t{0}) const {
+    bool ForEachPair(std::uint32_t node, const Visit& visit, std::size_t mostPairs = ~std::size_t{0}) const {
         const std::uint32_t first = Fanout * node, last = std::min(first + Fanout, std::uint32_t(m_Levels[0].size()));
         if (IsOneSheet(m_Levels[1][node].GetAll(), first, last)) return true;
         for (std::uint32_t group = first; group < last; ++group)
@@ -385,7 +383,7 @@ private:
                 for (; meeting != 0; meeting &= meeting - 1) {
                     const std::uint32_t one = Fanout * group + i,
                                         next = Fanout * other + std::uint32_t(std::countr_zero(meeting));
-                    if (!AreClear(*m_Triangles[one], *m_Triangles[next]) && !visit(one, next)) return false;
+                    if (!visit(one, next)) return false;
                 }
             }
             return true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -97,7 +98,7 @@ std::vector<Facet> Cut(const std::vector<std::uint32_t>& group, const std::vecto
         return view.FindTurn(*solids.Faces[group[i]].At[0], *solids.Faces[group[i]].At[1],
                              *solids.Faces[group[i]].At[2]);
     };
-    for (const FlatTriangle& t : FillAreas(lines, view)) {
+    for (const FlatTriangle& t : FillAreas(std::move(lines), view)) {
         for (const bool isOfB : {false, true}) {
             const auto turnHere = [&](std::uint32_t i) { return solids.IsOfB(group[i]) == isOfB ? turnOf(i) : 0; };
             int sum = 0;
