@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -131,6 +130,8 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
     Collection::DisjointSets patchOf(chunks.size());
     const auto hadDouble = [&](std::uint32_t i) { return chunks[i].lastDouble && !chunks[i].isRemoved; };
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (std::ranges::none_of(sides, [&](const EdgeTable::Side& side) { return hadDouble(chunkOf[side.Owner]); }))
+            return;
         std::vector<std::uint32_t> left;
         for (const EdgeTable::Side& side : sides)
             if (const std::uint32_t i = chunkOf[side.Owner]; !chunks[i].isRemoved) left.push_back(i);

@@ -14,6 +14,7 @@
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
@@ -130,10 +131,6 @@ void SortLargestFirst(GPolyhedron::TriangleGroups& groups) {
 }
 
 // ---- Checking a removal
-
-GPointDouble CenterOf(const Triangle& t) {
-    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
-}
 
 std::vector<GPointDouble> CentersOf(const GPolyhedron& mesh) {
     std::vector<GPointDouble> centers;

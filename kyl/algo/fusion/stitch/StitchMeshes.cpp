@@ -116,10 +116,11 @@ void RemoveFlatBorderTriangles(GPolyhedron& mesh, double width) {
 // only counts where the meshes come nowhere near each other.
 void Orient(Mesh& base, Mesh& overlapping, double tolerance) {
     constexpr double Near = 0.2;  // of the size
-    for (const double distance : {std::min(tolerance, Near * base.ComputeMaxDimension()), tolerance})
-        if (Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()}, distance) !=
-            GPolyhedron::OrientResult::NoEvidence)
-            return;
+    const double near = std::min(tolerance, Near * base.ComputeMaxDimension());
+    const auto orient = [&](double distance) {
+        return Data::Surface::OrientTogether({&base.Convert(), &overlapping.Convert()}, distance);
+    };
+    if (orient(near) == GPolyhedron::OrientResult::NoEvidence && near < tolerance) orient(tolerance);
 }
 
 constexpr double Rounding = 1e-6;  // of the size, as files leave it
