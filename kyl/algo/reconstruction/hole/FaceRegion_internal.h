@@ -2,15 +2,12 @@
 #pragma once
 
 #include <array>
-#include <cmath>
 #include <cstdint>
 #include <utility>
 #include <vector>
 
 #include "kyl/Fwd.h"
 #include "kyl/math/GPointDouble.h"
-#include "kyl/math/GVector3.h"
-#include "kyl/math/Point2D.h"
 
 namespace kyl::Algo::Reconstruction::Details {
 
@@ -29,19 +26,6 @@ struct Region {
     std::vector<std::pair<std::uint32_t, std::uint32_t>> Slits;  // half-edges with nothing between them
     std::uint32_t NewCount = 0;                                  // of half-edges
     bool IsFolded = false;                                       // by more than the tolerance
-};
-
-// The coordinate plane nearest to a face. Seen against its normal, it turns anticlockwise.
-struct CoordinatePlane {
-    explicit CoordinatePlane(const GVector3& normal) {
-        const double x = std::abs(normal.x), y = std::abs(normal.y), z = std::abs(normal.z);
-        const int up = x > y && x > z ? 0 : y > z ? 1 : 2;
-        First = (up + 1) % 3, Second = (up + 2) % 3;
-        if (normal[up] < 0.0) std::swap(First, Second);
-    }
-    Math::Algebra::Point2D Project(const GPointDouble& p) const { return {p[First], p[Second]}; }
-
-    int First, Second;  // axes
 };
 
 // The sides run around the region with its inside to their left, as seen against the normal, and as many start at a
