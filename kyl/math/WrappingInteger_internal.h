@@ -77,6 +77,35 @@ private:
     __extension__ using Wide = unsigned __int128;
 };
 
+// The product of two shorter numbers, for less than the price of longer ones.
+template <int Words, int WordsOfA, int WordsOfB>
+WrappingInteger<Words> Multiply(const WrappingInteger<WordsOfA>& a, const WrappingInteger<WordsOfB>& b) {
+    static_assert(2 < WordsOfA && 2 < WordsOfB && Words <= WordsOfA + WordsOfB);
+    __extension__ using Wide = unsigned __int128;
+    WrappingInteger<Words> product{};
+    for (int i = 0; i < WordsOfA; ++i) {
+        Wide carry = 0;
+        for (int j = 0; j < WordsOfB && i + j < Words; ++j) {
+            carry += Wide{a.word[i]} * b.word[j] + product.word[i + j];
+            product.word[i + j] = std::uint64_t(carry);
+            carry >>= 64;
+        }
+        if (i + WordsOfB < Words) product.word[i + WordsOfB] = std::uint64_t(carry);
+    }
+    // So far, a number below 0 counted as too large by 2^(64 * its words).
+    const auto subtract = [&product](const auto& number, int words, int from) {
+        Wide carry = 1;
+        for (int i = 0; i < words && from + i < Words; ++i) {
+            carry += Wide{product.word[from + i]} + ~number.word[i];
+            product.word[from + i] = std::uint64_t(carry);
+            carry >>= 64;
+        }
+    };
+    if (a.Sign() < 0) subtract(b, WordsOfB, WordsOfA);
+    if (b.Sign() < 0) subtract(a, WordsOfA, WordsOfB);
+    return product;
+}
+
 // Two words are a number that the compiler knows.
 template <>
 struct WrappingInteger<2> {

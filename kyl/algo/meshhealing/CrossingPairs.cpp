@@ -97,7 +97,7 @@ void SampleCrossings(const MeshCore& mesh, Wanted wanted, std::uint32_t step, co
     std::iota(indices.begin(), indices.end(), 0u);
     const Data::Surface::Details::MeshShape shape(mesh);
     ThrowIfStopped(onlyForStop);
-    const Data::Surface::Details::FanTree tree(shape, indices, onlyForStop);
+    const Data::Surface::Details::FanTree tree(shape, indices, 0.0, onlyForStop);
     for (std::uint32_t i = 0; i < indices.size(); i += step) {
         ThrowIfStopped(onlyForStop);
         const TriangleWithNormal own(cornersOf(i));

@@ -223,7 +223,7 @@ namespace {
 
 HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* progress) {
     using namespace Data::Surface::Details;
-    OuterSurface outside = OuterSurfaceOf(solids.Convert(), tolerance, Gaps::Anywhere, progress);
+    OuterSurface outside = OuterSurfaceOf(solids.Convert(), tolerance, progress);
     if (outside.Meshes.empty()) return {solids, 1};
     Mesh united(std::move(outside.Meshes[0]));
     if (outside.IsCut)  // in the tips of very sharp gaps

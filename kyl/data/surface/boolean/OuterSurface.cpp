@@ -128,41 +128,16 @@ std::optional<LinkedTriangles> FindOutside(GridSurface& solids, const std::vecto
     return outside;
 }
 
-// Whether a plane along a face, or along an edge of each, parts the two by more than the gap.
-bool AreApart(const SliverTree::Corners& a, const SliverTree::Corners& b, double gap) {
-    const auto isAxis = [&](const GVector3& axis) {
-        const auto extentOf = [&](const SliverTree::Corners& t) {
-            return std::minmax({Dot(t[0] - a[0], axis), Dot(t[1] - a[0], axis), Dot(t[2] - a[0], axis)});
-        };
-        const auto [lowOfA, highOfA] = extentOf(a);
-        const auto [lowOfB, highOfB] = extentOf(b);
-        return std::max(lowOfB - highOfA, lowOfA - highOfB) > gap * axis.Length();
-    };
-    for (const SliverTree::Corners& t : {a, b}) {
-        const GVector3 normal = Cross(t[1] - t[0], t[2] - t[0]);
-        if (isAxis(normal)) return true;
-        for (int k = 0; k < 3; ++k)
-            if (isAxis(Cross(t[(k + 1) % 3] - t[k], normal))) return true;
-    }
-    for (int i = 0; i < 3; ++i)
-        for (int k = 0; k < 3; ++k)
-            if (isAxis(Cross(a[(i + 1) % 3] - a[i], b[(k + 1) % 3] - b[k]))) return true;
-    return false;
-}
-
 // Whether triangles of both solids come so near to each other.
 bool DoMeet(const GridSurface& solids, const std::vector<Contact>& contacts, double gap) {
     const auto areBoth = [&](std::uint32_t t, std::uint32_t u) { return solids.IsOfB(t) != solids.IsOfB(u); };
     if (std::ranges::any_of(contacts, [&](const Contact& c) { return areBoth(c.First, c.Second); })) return true;
-    bool isAny = false;
-    for (std::uint32_t t = solids.FirstOfB; t < solids.Faces.size() && !isAny; ++t) {
-        const SliverTree::Corners corners = solids.CornersOf(t);
-        solids.Tree.ForEach(SliverTree::Wanted::Near, corners, [&](std::uint32_t u) {
-            isAny = isAny || (!solids.IsOfB(u) && !AreApart(corners, solids.CornersOf(u), gap));
-            return !isAny;
+    return std::ranges::any_of(solids.NearPairs, [&](const auto& pairs) {
+        return std::ranges::any_of(pairs, [&](const auto& pair) {
+            const auto& [t, u] = pair;
+            return areBoth(t, u) && !AreApart(solids.CornersOf(t), solids.CornersOf(u), gap);
         });
-    }
-    return isAny;
+    });
 }
 
 // What cutting adds without need: short edges, flat triangles and points that nothing else meets.
@@ -234,7 +209,7 @@ struct Solids {
     Windings FarOff{};                       // 1 around complements
     bool OnlyOfA = false;
 };
-OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* progress) {
+OuterSurface Unite(const Solids& of, double thinnest, Thermometer* progress) {
     constexpr int MostCuts = 4;
     constexpr int MostPresses = 2;                // each closes a sharp gap only a bit further
     General::ThermProgress steps(progress, 6.0);  // of two rounds; more are rare
@@ -258,7 +233,7 @@ OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* pr
     }
     thinnest = std::max(thinnest, rounding);
     largest += 10.0 * thinnest;  // what is pressed together moves
-    std::vector<std::uint8_t> mayMeet = gaps == Gaps::Anywhere
+    std::vector<std::uint8_t> mayMeet = of.Meshes.size() == 1
                                             ? std::vector<std::uint8_t>(surface.Corners.size() / 3, true)
                                             : FindMeetings(surface, of.Meshes, 2.0 * thinnest, &onlyForStop);
     advance(1.0);
@@ -316,13 +291,13 @@ OuterSurface Unite(const Solids& of, double thinnest, Gaps gaps, Thermometer* pr
 
 }  // namespace
 
-OuterSurface OuterSurfaceOf(const GPolyhedron& solids, double thinnest, Gaps gaps, Thermometer* progress) {
-    return Unite({{&solids}}, thinnest, gaps, progress);
+OuterSurface OuterSurfaceOf(const GPolyhedron& solids, double thinnest, Thermometer* progress) {
+    return Unite({{&solids}}, thinnest, progress);
 }
 
 OuterSurface OuterSurfaceOf(const TwoSolids& solids, double thinnest, Thermometer* progress) {
     return Unite({{&solids.A, &solids.B}, {solids.IsAComplement, solids.IsBComplement}, solids.OnlyOfA}, thinnest,
-                 Gaps::BetweenPieces, progress);
+                 progress);
 }
 
 }  // namespace kyl::Data::Surface::Details

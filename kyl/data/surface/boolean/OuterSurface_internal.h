@@ -16,16 +16,13 @@ struct OuterSurface {
     bool DoMeet = false;        // the two solids, if only in a point and but for that length
 };
 
-// Where to look for gaps, walls and edges that are too thin. Between pieces takes a fraction of the time.
-enum class Gaps { Anywhere, BetweenPieces };
-
 // The surface around all that lies within closed triangles: between where they wind 0 times or less, and more than 0.
 // Triangles may cross, touch, coincide and run through themselves.
 //
 // Gaps, walls and edges thinner than a length count as none: files round faces apart that were modelled on each other.
 // The new mesh keeps textures, values and extra data; triangles that nothing meets are as they were. Surfaces that only
 // touch have vertices of their own. A stop throws Exception::E_Escape.
-OuterSurface OuterSurfaceOf(const GPolyhedron& solids, double thinnest, Gaps gaps, Thermometer* progress);
+OuterSurface OuterSurfaceOf(const GPolyhedron& solids, double thinnest, Thermometer* progress);
 
 // The same around what lies within any of two solids, in pieces, the largest first. Each may be the complement of what
 // its triangles hold, which then face inwards.

@@ -58,7 +58,7 @@ GPolyhedron Strip(const std::vector<GPointDouble>& left, const std::vector<GPoin
 }
 
 GPolyhedron Cut(const GPolyhedron& solids) {
-    const auto outside = std::move(OuterSurfaceOf(solids, 0.0, Gaps::Anywhere, nullptr).Meshes[0]);
+    const auto outside = std::move(OuterSurfaceOf(solids, 0.0, nullptr).Meshes[0]);
     return outside ? *outside : GPolyhedron();
 }
 
@@ -139,7 +139,7 @@ TEST(OuterSurface, LeavesNoCracksWhereFilesRounded) {
             const GVector3 place(1.5 * i, std::sqrt(3.0) * (j + 0.5 * (i % 2)), 0.1 * i);
             columns.push_back(Mapped(Moved(Cylinder(1, 5, 6, 1), place), turned));
         }
-    const auto outside = std::move(OuterSurfaceOf(Joined(columns), 1e-5, Gaps::Anywhere, nullptr).Meshes[0]);
+    const auto outside = std::move(OuterSurfaceOf(Joined(columns), 1e-5, nullptr).Meshes[0]);
     ExpectSolid(*outside);
     EXPECT_NEAR(outside->GetVolume(), 12 * 5 * 1.5 * std::sqrt(3.0), 1e-4);
     EXPECT_LT(outside->Triangles.size(), 400u);
@@ -162,10 +162,10 @@ TEST(OuterSurface, IsTheSameOnAnyNumberOfThreads) {
 }
 
 TEST(OuterSurface, NeedsAClosedSurfaceAndTime) {
-    EXPECT_TRUE(OuterSurfaceOf(Sheet(2, 2), 0.0, Gaps::Anywhere, nullptr).Meshes.empty());
-    EXPECT_TRUE(OuterSurfaceOf(Together(Cube(), Sheet(2, 2)), 0.0, Gaps::Anywhere, nullptr).Meshes.empty());
+    EXPECT_TRUE(OuterSurfaceOf(Sheet(2, 2), 0.0, nullptr).Meshes.empty());
+    EXPECT_TRUE(OuterSurfaceOf(Together(Cube(), Sheet(2, 2)), 0.0, nullptr).Meshes.empty());
     StoppingGauge gauge;
-    EXPECT_THROW(OuterSurfaceOf(Cube(), 0.0, Gaps::Anywhere, &gauge), Exception::E_Escape);
+    EXPECT_THROW(OuterSurfaceOf(Cube(), 0.0, &gauge), Exception::E_Escape);
 }
 
 }  // namespace kyl::Data::Surface::Details

@@ -8,8 +8,9 @@
 
 namespace kyl::Data::Surface::Details {
 
-FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles, const Thermometer* onlyForStop)
-    : m_Shape(shape), m_FanBoxes({}, {}), m_Others({}, {}, 0.0) {
+FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles, double margin,
+                 const Thermometer* onlyForStop)
+    : m_Shape(shape), m_Margin(margin), m_FanBoxes({}, {}), m_Others({}, {}, 0.0) {
     constexpr std::uint32_t LargeFan = 256;  // triangles: to compare all pairs of fewer takes no time
     std::vector<std::uint32_t> counts(shape.Places.size());
     for (const std::uint32_t t : triangles)
@@ -21,7 +22,7 @@ FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& trian
         (counts[center] < LargeFan ? others : fans[center]).push_back(t);
     }
     const auto cornersOf = [this](std::uint32_t t) { return CornersOf(t); };
-    m_Others = SliverTree(others, cornersOf, 0.0, onlyForStop);
+    m_Others = SliverTree(others, cornersOf, margin, onlyForStop);
     const auto append = [this](const auto& tree) {
         for (std::uint32_t i = 0; i < tree.CountTriangles(); ++i) m_Order.push_back(tree.TriangleAt(i));
     };
@@ -29,7 +30,7 @@ FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& trian
     std::vector<GBBox> boxes;
     for (const auto& [center, members] : fans) {
         const auto directionsTo = [&, vertex = center](std::uint32_t t) { return DirectionsFrom(vertex, t); };
-        m_Fans.push_back({center, SliverTree(members, cornersOf, 0.0, onlyForStop), BoxTree(members, directionsTo),
+        m_Fans.push_back({center, SliverTree(members, cornersOf, margin, onlyForStop), BoxTree(members, directionsTo),
                           std::uint32_t(m_Order.size())});
         append(m_Fans.back().Directions);
         GBBox& box = boxes.emplace_back();
@@ -38,7 +39,7 @@ FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& trian
     }
     std::vector<std::uint32_t> numbers(boxes.size());
     std::iota(numbers.begin(), numbers.end(), 0u);
-    m_FanBoxes = BoxTree(numbers, [&](std::uint32_t i) { return boxes[i]; });
+    m_FanBoxes = BoxTree(numbers, [&](std::uint32_t i) { return Widened(boxes[i], margin); });
 }
 
 SliverTree::Corners FanTree::CornersOf(std::uint32_t t) const {
@@ -49,14 +50,19 @@ SliverTree::Corners FanTree::CornersOf(std::uint32_t t) const {
 GBBox FanTree::DirectionsFrom(std::uint32_t vertex, std::uint32_t t) const {
     constexpr double Rounding = 1e-12;
     constexpr double MostSquare = 2.0;  // of the way between two directions: from there on, any may lie between them
-    std::vector<GVector3> directions;
-    for (const std::uint32_t v : m_Shape.Corners[t])
-        if (v != vertex) directions.push_back((m_Shape.Places[v] - m_Shape.Places[vertex]).Normalized());
+    std::vector<GVector3> ways, directions;
+    for (const std::uint32_t v : m_Shape.Corners[t]) {
+        if (v == vertex) continue;
+        ways.push_back(m_Shape.Places[v] - m_Shape.Places[vertex]);
+        directions.push_back(ways.back().Normalized());
+    }
     const double square = directions.size() == 2 ? (directions[1] - directions[0]).SquareLength() : MostSquare;
     if (!(square < MostSquare)) return {{-1.0, -1.0, -1.0}, {1.0, 1.0, 1.0}};
+    const double height = Cross(ways[0], ways[1]).Length() / (ways[1] - ways[0]).Length();
+    const double turn = m_Margin > 0.0 ? m_Margin / height : 0.0;  // at the far edge
     GBBox box;
     for (const GVector3& direction : directions) box.Update(GPointDouble(direction.x, direction.y, direction.z));
-    return Widened(box, square / 6.0 + Rounding);  // the arc between them bulges by less
+    return Widened(box, square / 6.0 + Rounding + turn);  // the arc between them bulges by less
 }
 
 }  // namespace kyl::Data::Surface::Details

@@ -15,8 +15,9 @@ namespace kyl::Data::Surface::Details {
 
 class FanTree {
 public:
-    // The shape must stay as long as this. A stop throws Exception::E_Escape; the gauge may be null.
-    FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles,
+    // The shape must stay as long as this. What is nearer than the margin counts as meeting. A stop throws
+    // Exception::E_Escape; the gauge may be null.
+    FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& triangles, double margin = 0.0,
             const Thermometer* onlyForStop = nullptr);
 
     // The triangles in the tree's own order: those of no fan, and then fan by fan.
@@ -48,6 +49,13 @@ public:
         });
     }
 
+    // The same around corners that aren't the shape's.
+    template <class Visit>
+    void ForEachNear(const SliverTree::Corners& corners, const Visit& visit) const {
+        m_Others.ForEach(SliverTree::Wanted::Near, corners, visit);
+        for (const Fan& fan : m_Fans) fan.Triangles.ForEach(SliverTree::Wanted::Near, corners, visit);
+    }
+
 private:
     struct Fan {
         std::uint32_t Center;
@@ -63,6 +71,7 @@ private:
     GBBox DirectionsFrom(std::uint32_t vertex, std::uint32_t t) const;  // those of length 1
 
     const MeshShape& m_Shape;
+    double m_Margin;
     std::vector<Fan> m_Fans;  // the large ones; each triangle is in one at most
     BoxTree m_FanBoxes;
     SliverTree m_Others;

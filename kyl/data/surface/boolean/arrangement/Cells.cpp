@@ -196,10 +196,6 @@ std::optional<Windings> CountWindings(const GridSurface& solids, const Part& par
                                       bool isFaceOfB, const std::array<Vertex, 3>& at) {
     const View& view = face.Seen;
     const Plane plane = face.GetPlane();
-    const auto depthOver = [&](const Plane& p, const ExactPlace& place) {  // times the normal's component
-        return p.Offset - Number<3>(p.Normal[view.X]) * Number<3>(place.Floor[view.X], 0) -
-               Number<3>(p.Normal[view.Y]) * Number<3>(place.Floor[view.Y], 0);
-    };
     constexpr int MostTries = 50;
     for (int i = 0; i < MostTries; ++i) {
         const std::array shares{0.3 + 0.007 * i, 0.4 - 0.011 * i / 2, 0.0};
@@ -229,8 +225,8 @@ std::optional<Windings> CountWindings(const GridSurface& solids, const Part& par
             if (least == 0 || most == 0) return {};
             const Plane beyond = other.GetPlane();
             // The sign of the component of its normal is "least".
-            const int order = (Number<5>(depthOver(beyond, start)) * Number<5>(plane.Normal[view.Axis]) -
-                               Number<5>(depthOver(plane, start)) * Number<5>(beyond.Normal[view.Axis]))
+            const int order = (Number<5>(plane.HeightOf(start)) * Number<5>(beyond.Normal[view.Axis]) -
+                               Number<5>(beyond.HeightOf(start)) * Number<5>(plane.Normal[view.Axis]))
                                   .Sign() *
                               least * face.Turn;
             const bool isJustAhead = order == 0 && least == face.Turn && isFaceOfB && !isOfB;
@@ -240,8 +236,8 @@ std::optional<Windings> CountWindings(const GridSurface& solids, const Part& par
             return a && b ? std::optional(*a + *b) : std::nullopt;
         };
         std::optional<Windings> count = Windings();
-        solids.Tree.ForEach(SliverTree::Wanted::Near, ray,
-                            [&](std::uint32_t t) { count = add(count, countAt(solids.Faces[t], solids.IsOfB(t))); });
+        solids.Tree->ForEachNear(
+            ray, [&](std::uint32_t t) { count = add(count, countAt(solids.Faces[t], solids.IsOfB(t))); });
         constexpr double Rounding = 0x1p-50;  // of the largest coordinate
         const GBBox under = Widened(GBBox(ray[0], ray[1]), Rounding * ray[1][view.Axis]);
         for (const std::uint32_t t : count ? others.Find(under) : std::vector<std::uint32_t>())

@@ -36,7 +36,11 @@ struct ExactPlace {
 };
 
 // -1 if the first place comes before the second one along an axis, 0 if they are level, 1 if it comes after.
-int Compare(const ExactPlace& a, const ExactPlace& b, int axis);
+int CompareRests(const ExactPlace& a, const ExactPlace& b, int axis);  // the same for equal whole parts
+inline int Compare(const ExactPlace& a, const ExactPlace& b, int axis) {
+    if (a.Floor[axis] != b.Floor[axis]) return a.Floor[axis] < b.Floor[axis] ? -1 : 1;
+    return a.Rest || b.Rest ? CompareRests(a, b, axis) : 0;
+}
 
 // Two axes, as seen along the third one.
 struct View {
@@ -55,7 +59,7 @@ struct View {
 
 struct Plane {
     std::array<Wide, 3> Normal{};
-    Number<3> Offset{};  // the product of the normal with each place in the plane
+    std::array<std::int64_t, 3> Through{};  // a whole place in it
 
     Plane() = default;
     // Through three whole places: their corners turn anticlockwise, seen from the side to which the normal points.
@@ -63,6 +67,8 @@ struct Plane {
     // Upright in a view, through two whole places. Its normal points to the left of the way from a to b.
     Plane(const View& view, const ExactPlace& a, const ExactPlace& b);
 
+    // The product of the normal with the way from the plane to the whole part of a place.
+    Number<3> HeightOf(const ExactPlace& place) const;
     int SideOf(const ExactPlace& place) const;  // 1 where the normal points to, 0 in the plane, -1 behind it
 };
 
@@ -71,8 +77,16 @@ ExactPlace FindMeeting(const Plane& a, const Plane& b, const Plane& c);
 // Where the line through two whole places meets a plane that it isn't parallel to.
 ExactPlace FindMeeting(const ExactPlace& from, const ExactPlace& to, const Plane& plane);
 
-// The side of the plane through three whole places on which a fourth one lies, as Plane::SideOf tells.
-int FindSide(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c, const ExactPlace& place);
+// For who asks several times on which side of the plane through three whole places others lie, as Plane::SideOf tells.
+class Sides {
+public:
+    Sides(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c);
+    int Of(const ExactPlace& wholePlace) const;
+
+private:
+    const ExactPlace &m_A, &m_B, &m_C;
+    std::array<double, 3> m_Normal, m_Extent;  // rounded
+};
 // The sign of the component along an axis of the cross product of two normals.
 int FindCrossSign(const std::array<Wide, 3>& a, const std::array<Wide, 3>& b, int axis);
 

@@ -3,12 +3,15 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "kyl/data/surface/boolean/arrangement/FlatCut_internal.h"
 #include "kyl/data/surface/boolean/arrangement/PlaceTable_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/repair/EdgeTable_internal.h"
+#include "kyl/data/surface/repair/FanTree_internal.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Data::Surface::Details {
@@ -38,9 +41,11 @@ struct GridSurface {
     std::vector<std::uint32_t> InputAt;  // these, as they came. What lies in one place is one vertex
     std::vector<Face> Faces;
     std::uint32_t FirstOfB = ~0u;  // from there on, triangles belong to another solid
-    SliverTree Tree{{}, {}, 0.0};  // of those that have an area
+    std::optional<FanTree> Tree;   // of those that have an area
+    // All pairs of these that may meet or come nearer than the reach, in parts of which each is some work for a thread.
+    std::vector<std::vector<std::pair<std::uint32_t, std::uint32_t>>> NearPairs;
 
-    // No coordinate is larger than the largest. The tree also finds what is nearer than the reach.
+    // No coordinate is larger than the largest.
     GridSurface(MeshShape shape, std::vector<GPointDouble> final, double largest, double reach,
                 const Thermometer* progress);
 

@@ -78,11 +78,11 @@ std::vector<Facet> MergePieces(std::span<const std::uint32_t> pieces, const std:
                 if (!borders.IsThere[i][other == 1 ? k : (k + 2) % 3]) continue;
                 const Vertex end = borders.FindEnd(from, facets[i].At[(k + other) % 3]);
                 // It comes up at both ends.
-                if (from->Index < end->Index) lines.emplace_back(face.Seen, from, end, std::vector{0u});
+                if (from->Index < end->Index) lines.emplace_back(face.Seen, from, end, 0u);
             }
         }
     std::vector<Facet> merged;
-    for (const FlatTriangle& t : FillAreas(std::move(lines), face.Seen)) {
+    for (const FlatFilling::Triangle& t : FillAreas(std::move(lines), face.Seen).Triangles) {
         const auto& [a, b, c] = t.At;
         merged.push_back({face.Turn > 0 ? std::array{a, b, c} : std::array{a, c, b}, origin, true});
     }

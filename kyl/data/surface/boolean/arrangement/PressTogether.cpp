@@ -24,20 +24,24 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
         GVector3 Way;
         double Height;  // between them
     };
-    const auto normalOf = [](const SliverTree::Corners& t) { return Cross(t[1] - t[0], t[2] - t[0]); };
+    std::vector<GVector3> normals(solids.Faces.size());
+    ParallelForEach(Indices(normals), [&](std::size_t t) {
+        const auto [a, b, c] = solids.CornersOf(std::uint32_t(t));
+        normals[t] = Cross(b - a, c - a).Normalized();
+    });
     const auto widthOf = [&](const SliverTree::Corners& t) {
         const double longest = std::max({(t[1] - t[0]).Length(), (t[2] - t[1]).Length(), (t[0] - t[2]).Length()});
-        return normalOf(t).Length() / longest;
+        return Cross(t[1] - t[0], t[2] - t[0]).Length() / longest;
     };
     // Of the corners of one triangle over the plane of the other.
-    const auto greatestHeight = [&](const SliverTree::Corners& of, const SliverTree::Corners& over) {
-        const GVector3 normal = normalOf(over).Normalized();
+    const auto greatestHeight = [&](const SliverTree::Corners& of, const SliverTree::Corners& over,
+                                    const GVector3& normal) {
         double most = 0.0;
         for (const GPointDouble& p : of) most = std::max(most, std::abs(Dot(p - over[0], normal)));
         return most;
     };
-    const auto isBeside = [&](const SliverTree::Corners& one, const SliverTree::Corners& other) {
-        const GVector3 normal = normalOf(one);
+    const auto isBeside = [&](const SliverTree::Corners& one, const GVector3& normal,
+                              const SliverTree::Corners& other) {
         for (int k = 0; k < 3; ++k) {
             const GVector3 outwards = Cross(one[(k + 1) % 3] - one[k], normal).Normalized();
             if (std::ranges::all_of(other, [&](const auto& p) { return Dot(p - one[k], outwards) > -tolerance; }))
@@ -45,35 +49,29 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
         }
         return false;
     };
-    std::vector<std::vector<Press>> found(solids.Tree.CountTriangles());
-    ParallelForEach(Indices<std::uint32_t>(0, std::uint32_t(found.size()), 64), [&](std::uint32_t i) {
-        if (i % 64 == 0) ThrowIfStopped(progress);
-        const std::uint32_t first = solids.Tree.TriangleAt(i);
-        const SliverTree::Corners x = solids.CornersOf(first);
-        const GVector3 normal = normalOf(x).Normalized();
-        solids.Tree.ForEach(
-            SliverTree::Wanted::Near, x,
-            [&](std::uint32_t second) {
-                const SliverTree::Corners y = solids.CornersOf(second);
-                const GVector3 other = normalOf(y);
-                const bool areBoth = solids.IsOfB(first) != solids.IsOfB(second);
-                const double opposed = -Dot(normal, other);
-                if ((areBoth ? std::abs(opposed) : opposed) < LeastOpposed * other.Length()) return;
-                const double heightX = greatestHeight(x, y), heightY = greatestHeight(y, x);
-                const double height = std::min(heightX, heightY);
-                if (height > tolerance || isBeside(x, y) || isBeside(y, x)) return;
-                if (FindSides(solids.Faces[first], solids.Faces[second]) == std::array<int, 3>{}) return;
-                if (std::min(widthOf(x), widthOf(y)) < LeastWidth * tolerance) return;
-                if (areBoth && solids.IsOfB(second))
-                    found[i].push_back({first, second, normal, height});
-                else if (areBoth)
-                    found[i].push_back({second, first, other.Normalized(), height});
-                else if (heightX <= heightY)
-                    found[i].push_back({first, second, -1.0 * other.Normalized(), height});
-                else
-                    found[i].push_back({second, first, -1.0 * normal, height});
-            },
-            i + 1);
+    std::vector<std::vector<Press>> found(solids.NearPairs.size());
+    ParallelForEach(Indices<std::size_t>(0, found.size(), 1), [&](std::size_t part) {
+        ThrowIfStopped(progress);
+        for (const auto& [first, second] : solids.NearPairs[part]) {
+            const GVector3 &normal = normals[first], &other = normals[second];
+            const bool areBoth = solids.IsOfB(first) != solids.IsOfB(second);
+            const double opposed = -Dot(normal, other);
+            if ((areBoth ? std::abs(opposed) : opposed) < LeastOpposed) continue;
+            const SliverTree::Corners x = solids.CornersOf(first), y = solids.CornersOf(second);
+            const double heightX = greatestHeight(x, y, other), heightY = greatestHeight(y, x, normal);
+            const double height = std::min(heightX, heightY);
+            if (height > tolerance || isBeside(x, normal, y) || isBeside(y, other, x)) continue;
+            if (FindSides(solids.Faces[first], solids.Faces[second]) == std::array<int, 3>{}) continue;
+            if (std::min(widthOf(x), widthOf(y)) < LeastWidth * tolerance) continue;
+            if (areBoth && solids.IsOfB(second))
+                found[part].push_back({first, second, normal, height});
+            else if (areBoth)
+                found[part].push_back({second, first, other, height});
+            else if (heightX <= heightY)
+                found[part].push_back({first, second, -1.0 * other, height});
+            else
+                found[part].push_back({second, first, -1.0 * normal, height});
+        }
     });
     double mostHeight = std::ldexp(0x1p-49, MostBits) / solids.Scale;  // what rounding does
     for (const std::vector<Press>& some : found)
