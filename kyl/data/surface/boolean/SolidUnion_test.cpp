@@ -117,6 +117,8 @@ TEST(SolidUnion, ASolidThatTouchesItself) {
             [=](const GPointDouble& p) { return GPointDouble(2.5 + x * p.x - y * p.y, y * p.x + x * p.y, p.z); });
         EXPECT_NEAR(VolumeOf(UniteSolids(frame, bar, false, nullptr)), 20.0 + 0.6 - 0.2 / x, 1e-9);
     }
+    const GPolyhedron farOff = Shapes::Box({0.5, 1.0, 0.5}, 1, {-0.25, 2.5, 0.25});
+    EXPECT_NEAR(VolumeOf(UniteSolids(frame, farOff, false, nullptr)), 20.0 + 0.125, 1e-9);
 }
 
 TEST(SolidUnion, ASolidMayOverlapItself) {

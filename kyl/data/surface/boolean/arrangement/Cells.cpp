@@ -191,9 +191,11 @@ private:
 };
 
 // How often the surfaces wind around the cell in front of a face, or a piece of it, with these corners: counts how
-// often a ray along an axis leaves each, less how often it enters. None if that is thinner than a step of the grid.
+// often a ray along an axis leaves each, less how often it enters. None if that is thinner than a step of the grid, or
+// if the solid touches itself there beyond the part that is cut: what lies that near may be in front as well as behind.
 std::optional<Windings> CountWindings(const GridSurface& solids, const Part& part, Beyond& others, const Face& face,
-                                      bool isFaceOfB, const std::array<Vertex, 3>& at) {
+                                      bool isFaceOfB, bool isFaceBeyond, const std::array<Vertex, 3>& at,
+                                      double thinnest) {
     const View& view = face.Seen;
     const Plane plane = face.GetPlane();
     constexpr int MostTries = 50;
@@ -216,7 +218,12 @@ std::optional<Windings> CountWindings(const GridSurface& solids, const Part& par
         }
         ray[1][view.Axis] *= -1.0;
         // None where the ray hits an edge.
-        const auto countAt = [&](const Face& other, bool isOfB) -> std::optional<Windings> {
+        const auto levelOf = [&](const Plane& p) {  // roughly
+            const auto slope = [&](int k) { return double(p.Normal[k]) * double(start.Floor[k] - p.Through[k]); };
+            return double(p.Through[view.Axis]) - (slope(view.X) + slope(view.Y)) / double(p.Normal[view.Axis]);
+        };
+        bool isCovered = false;
+        const auto countAt = [&](const Face& other, bool isOfB, bool isBeyond) -> std::optional<Windings> {
             const auto& [a, b, c] = other.At;
             const std::array turns{view.FindTurn(*a, *b, start), view.FindTurn(*b, *c, start),
                                    view.FindTurn(*c, *a, start)};
@@ -229,6 +236,8 @@ std::optional<Windings> CountWindings(const GridSurface& solids, const Part& par
                                Number<5>(beyond.HeightOf(start)) * Number<5>(plane.Normal[view.Axis]))
                                   .Sign() *
                               least * face.Turn;
+            isCovered |= (isBeyond || isFaceBeyond) && isOfB == isFaceOfB && least != face.Turn &&
+                         std::abs(levelOf(beyond) - levelOf(plane)) < 2.0 * thinnest * solids.Scale;
             const bool isJustAhead = order == 0 && least == face.Turn && isFaceOfB && !isOfB;
             return order * face.Turn > 0 || isJustAhead ? Once(isOfB, least * face.Turn) : Windings();
         };
@@ -237,11 +246,12 @@ std::optional<Windings> CountWindings(const GridSurface& solids, const Part& par
         };
         std::optional<Windings> count = Windings();
         solids.Tree->ForEachNear(
-            ray, [&](std::uint32_t t) { count = add(count, countAt(solids.Faces[t], solids.IsOfB(t))); });
+            ray, [&](std::uint32_t t) { count = add(count, countAt(solids.Faces[t], solids.IsOfB(t), false)); });
         constexpr double Rounding = 0x1p-50;  // of the largest coordinate
         const GBBox under = Widened(GBBox(ray[0], ray[1]), Rounding * ray[1][view.Axis]);
         for (const std::uint32_t t : count ? others.Find(under) : std::vector<std::uint32_t>())
-            count = add(count, countAt(LoneFace(CornersOf(part.Surface, t), solids).Of, t >= part.FirstOfB));
+            count = add(count, countAt(LoneFace(CornersOf(part.Surface, t), solids).Of, t >= part.FirstOfB, true));
+        if (isCovered) return {};
         if (count) return count;
     }
     return {};
@@ -325,12 +335,12 @@ std::optional<Outer> FindOuter(const std::vector<Facet>& facets, const Edges& ed
                 if (regions == Regions::Outside) return Windings() - farOff;
                 const LoneFace face(CornersOf(part.Surface, t), solids);
                 if (face.Of.Turn == 0) return {};
-                return CountWindings(solids, part, others, face.Of, t >= part.FirstOfB, face.Of.At);
+                return CountWindings(solids, part, others, face.Of, t >= part.FirstOfB, true, face.Of.At, thinnest);
             });
     for (std::uint32_t i = 0; i < facetCount; ++i)
         settle(i, [&] {
             const std::uint32_t t = facets[i].Origin;
-            return CountWindings(solids, part, others, solids.Faces[t], solids.IsOfB(t), facets[i].At);
+            return CountWindings(solids, part, others, solids.Faces[t], solids.IsOfB(t), false, facets[i].At, thinnest);
         });
     std::vector<bool> isSolid(sideCount);  // by cells
     for (std::uint32_t side = 0; side < sideCount; ++side) {

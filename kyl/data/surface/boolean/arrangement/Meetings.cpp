@@ -68,14 +68,18 @@ std::vector<std::uint8_t> FindMeetings(const LinkedTriangles& surface, std::span
     std::vector<std::uint32_t> others;
     for (std::uint32_t t = 0; t < isNear.size(); ++t)
         if (isNear[t] && pieces.Of[t] != largest) others.push_back(t);
-    const BoxTree tree(
-        others, [&](std::uint32_t t) { return Widened(boxAround(t), reach); }, progress);
+    const SliverTree tree(
+        others, [&](std::uint32_t t) { return CornersOf(surface, t); }, reach, progress);
+    const auto at = [&](std::size_t t) { return std::atomic_ref(mayMeet[t]); };
     ParallelForEach(Indices(isNear), [&](std::size_t t) {
         if (!isNear[t]) return;
-        tree.ForEachMeeting(boxAround(std::uint32_t(t)), [&](std::uint32_t other) {
+        const SliverTree::Corners corners = CornersOf(surface, std::uint32_t(t));
+        tree.ForEach(SliverTree::Wanted::Near, corners, [&](std::uint32_t other) {
             if (pieces.Of[other] == pieces.Of[t]) return;
-            for (const std::size_t each : {t, std::size_t{other}})
-                std::atomic_ref(mayMeet[each]).store(true, std::memory_order_relaxed);
+            if (at(t).load(std::memory_order_relaxed) && at(other).load(std::memory_order_relaxed)) return;
+            if (AreApart(corners, CornersOf(surface, other), reach)) return;
+            at(t).store(true, std::memory_order_relaxed);
+            at(other).store(true, std::memory_order_relaxed);
         });
     });
 
