@@ -26,7 +26,7 @@
 // Solids that touch in an edge or a point alone come out as one mesh each.
 //
 // Triangles that the other surface cuts take most of the time. In a disc of thousands of slivers these are nearly all:
-// with 6,000 it takes some seconds, where a fine mesh of as many triangles takes a hundredth of that.
+// with 6,000 it takes about a second, ten times as long as with a fine mesh of as many triangles.
 #pragma once
 
 #include <cstdint>
