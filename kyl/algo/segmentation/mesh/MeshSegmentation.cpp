@@ -69,11 +69,11 @@ Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iP
     ProgressStages progress(iParam.ProgressBar, {0.05, 0.05, 0.1, 0.5, 0.1, 0.2});
     const Mesh mesh = Data::Surface::WithNormals(iParam.Mesh);  // regions merge by them
     RegionGrowing growing(mesh);
-    GrowRegions(growing, progress.Next(), growthCosine);
-    MergeCompatibleRegions<BoundaryNormalVoting>(growing, progress.Next(), small, mergeCosine);
     std::optional<Mesh> patches;
     if (HasAny(wanted, FeatureExtraction::Sphere | FeatureExtraction::Cylinder | FeatureExtraction::Cone))
         growing.Patches = &patches.emplace(PatchesOf(mesh, iParam.ProgressBar));
+    GrowRegions(growing, progress.Next(), growthCosine);
+    MergeCompatibleRegions<BoundaryNormalVoting>(growing, progress.Next(), small, mergeCosine);
     if (Thermometer* const stage = progress.Next(); HasAny(wanted, FeatureExtraction::Sphere))
         MergeCompatibleRegions<SphereFitting>(growing, stage, small, distance);
     if (Thermometer* const stage = progress.Next();

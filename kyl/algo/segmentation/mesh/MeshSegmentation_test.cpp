@@ -7,6 +7,7 @@
 #include <random>
 
 #include "kyl/algo/segmentation/mesh/RegionMerging_internal.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Random.h"
@@ -87,6 +88,20 @@ TEST(MeshSegmentation, StripsMergeIntoACylinder) {
     EXPECT_NEAR(cylinder.Length, 3.0, 1e-4);
     EXPECT_EQ(segments[1].Type, FeatureType::Plane);
     EXPECT_EQ(segments[2].Type, FeatureType::Plane);
+}
+
+// The faces at both ends of the journal face up, and so do the mean normals of the vertices on its rims.
+TEST(MeshSegmentation, AJournalIsOneCylinderHoweverItLies) {
+    constexpr double Radii[] = {2.0, 1.0, 1.0, 0.2}, Heights[] = {0.0, 0.0, 3.0, 3.0};
+    for (unsigned seed = 1; seed <= 10; ++seed) {
+        const Matrix3x4 pose = Random(seed).Motion(10.0);
+        const Mesh part = WithNormals(Shapes::Patch(96, 3, [&](double u, double v) {
+            const double angle = -2.0 * std::numbers::pi * u;
+            const auto row = std::lround(3.0 * v);
+            return pose * GPointDouble(Radii[row] * std::cos(angle), Radii[row] * std::sin(angle), Heights[row]);
+        }));
+        EXPECT_EQ(Recognised(part, Kind::Plane | Kind::Cylinder).size(), 3u) << seed;
+    }
 }
 
 TEST(MeshSegmentation, APinWithChamfersIsOneCylinder) {

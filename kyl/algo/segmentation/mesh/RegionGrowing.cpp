@@ -41,6 +41,7 @@ bool CompatibilityScore::operator>(const CompatibilityScore& other) const {
 // ---- Neighbours, and removal
 
 void RegionGrowing::UpdateNeighborhood() {
+    const Data::Surface::Mesh& withSides = Patches ? *Patches : *Mesh;  // a rim's vertices have a normal for each side
     std::vector<const Region*> owners(Mesh->GetTriangleCount());
     ParallelForEach(MakeBlockedRange(Regions, RegionGrain), [&](const Region& region) {
         for (const Triangle* const t : region.Triangles) owners[t->TableIndex] = &region;
@@ -51,7 +52,8 @@ void RegionGrowing::UpdateNeighborhood() {
             for (int k = 0; k < 3; ++k) {
                 const Region* const other = t->Neighbor[k] ? owners[t->Neighbor[k]->TableIndex] : nullptr;
                 if (!other || other == &region) continue;
-                const MeshVertex *a = t->Vertex[k], *b = t->Vertex[Data::Primitive::NextCorner(k)];
+                const auto& corners = withSides.GetTriangle(t->TableIndex).Vertex;
+                const MeshVertex *a = corners[k], *b = corners[Data::Primitive::NextCorner(k)];
                 if (b->TableIndex < a->TableIndex) std::swap(a, b);
                 region.Neighbors[other].Add({a, b});
             }
