@@ -9,6 +9,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Algo::Extraction {
 
@@ -16,10 +17,10 @@ namespace {
 
 using ExitCode = ExtractThresholdLines::ExitCode;
 
-float ChooseThreshold(std::optional<double> wanted, float min, float max) {
+float ChooseThreshold(std::optional<double> wanted, float min, float max, double accuracy) {
     if (!wanted) return (max - min) * 0.5f;
     for (const float bound : {min, max})
-        if (std::abs(float(*wanted) - bound) < Math::Utility::s_AbsoluteAccuracy) return bound;
+        if (std::abs(float(*wanted) - bound) < accuracy) return bound;
     return float(*wanted);
 }
 
@@ -30,8 +31,9 @@ Result<ExtractThresholdLines::Output, ExitCode> Run(const ExtractThresholdLines:
     const MeshCore& mesh = CoreOf(iParam.Mesh);
     const bool isCompressed = mesh.Vertices[0]->Colour.IsColour();
     float min = 0.0f, max = 1.0f;
-    mesh.GetGradientRange(min, max);  // they stay if it has none
-    const float threshold = ChooseThreshold(iParam.Threshold, min, max);
+    mesh.GetGradientRange(min, max);                                       // they stay if it has none
+    const double accuracy = Math::Utility::AccuracyWithin(max - min, {});  // deviations in metres are small
+    const float threshold = ChooseThreshold(iParam.Threshold, min, max, accuracy);
     MeshVertex reference;
     if (isCompressed)
         reference.Colour.SetCompressedValue(threshold, min, max);
@@ -39,9 +41,10 @@ Result<ExtractThresholdLines::Output, ExitCode> Run(const ExtractThresholdLines:
         reference.Colour.SetValueFloat(threshold);
 
     std::vector<const MeshVertex*> isolated;
-    const auto lines = Section::TraceIsoLines(
-        mesh, Section::GradientColVal(isCompressed, min, max), reference,
-        {.Isolated = iParam.ReturnThresholdVertices ? &isolated : nullptr, .Progress = iParam.Thermo});
+    const auto lines = Section::TraceIsoLines(mesh, Section::GradientColVal(isCompressed, min, max), reference,
+                                              {.Accuracy = accuracy,
+                                               .Isolated = iParam.ReturnThresholdVertices ? &isolated : nullptr,
+                                               .Progress = iParam.Thermo});
 
     ExtractThresholdLines::Output output;
     if (lines && !lines->empty()) {

@@ -18,8 +18,8 @@ namespace kyl::Algo::Extraction {
 struct ExtractThresholdLines {
     struct Input {
         const Data::Surface::Mesh& Mesh;
-        // Within the absolute accuracy of a bound of the gradient range, it is that bound. Without one: half the width
-        // of the range, which is its middle only when it starts at 0.
+        // Within the absolute accuracy, or a millionth of the gradient range, of a bound of that, it is the bound.
+        // Without one: half the width of the range, which is its middle only when it starts at 0.
         std::optional<double> Threshold = {};
         bool ReturnThresholdVertices = false;
         Thermometer* Thermo = nullptr;

@@ -50,6 +50,14 @@ TEST(ExtractThresholdLines, FollowsTheThresholdAsItIsRounded) {
     }
 }
 
+// A hundredth of a millimetre is little on a part, but not among its deviations.
+TEST(ExtractThresholdLines, IsAsExactWhereDeviationsAreInMetres) {
+    const Mesh mesh = Valued(Shapes::Sheet(10, 3), 0, 1e-4f, false, [](auto& p) { return 1e-5 * p.x; });
+    const auto [output, code] = ExtractThresholdLines::Compute({mesh, 3.3e-5});
+    ASSERT_EQ(output.Multilines.size(), 1u);
+    for (const GPointDouble& p : output.Multilines[0]) EXPECT_NEAR(p.x, 3.3, 1e-5);
+}
+
 TEST(ExtractThresholdLines, TellsLoneVerticesAndStopsAtMissingValues) {
     const Mesh mesh = Valued(Shapes::Sheet(8, 6), 0, 8, false, [](const GPointDouble& p) {
         return p == GPointDouble(6, 2, 0)   ? 2.0
