@@ -108,8 +108,8 @@ Data::GComp* CompareInspect::Compute(const GFeature* iFeature, const PointCloud&
     }
 
     auto result = std::make_unique<GCloud>(cloud);
-    const ValueRange range =
-        StoreDistances(*result, *iFeature, iOffset, DistMax + std::abs(iOffset), iProjMask << 2, iMaxCosVal, iThermo);
+    const double limit = DistMax == 0.0 ? HUGE_VAL : DistMax + std::abs(iOffset);
+    const ValueRange range = StoreDistances(*result, *iFeature, iOffset, limit, iProjMask << 2, iMaxCosVal, iThermo);
     range.GiveTo(*result);
 
     const bool shifts = oDeviationCloud && iOffset != 0.0;

@@ -54,6 +54,14 @@ TEST(CloudAgainstFeature, Options) {
         EXPECT_TRUE(AreNear(ValuesOf(*inspection.Cloud(Floor(), cloud)), expected)) << name;
 }
 
+TEST(CloudAgainstFeature, WithoutALimitAllDeviationsCount) {
+    const FPlane floor = Floor();
+    const std::unique_ptr<GComp> inspected(
+        Algo::Inspection::CompareInspect::Compute(&floor, From({{1, 0, -0.2}, {4, 0, 50}}), 0.0, 0.0,
+                                                  CompareMode_OnCompared, nullptr, nullptr, nullptr, 0, -2.0));
+    EXPECT_TRUE(AreNear(ValuesOf(dynamic_cast<const GCloud&>(*inspected)), {-0.2, 50}));
+}
+
 TEST(CloudAgainstFeature, FeetAndShiftedPoints) {
     const FCylinder pipe({}, GVector3::ZDir, 2.0, 10.0);
     PointCloud cloud = From({{3, 0, 1}, {0, 9, 2}}), feet, shifted;
