@@ -180,12 +180,14 @@ GCloud FittedPoints::SampleFrom(const Region& region, double squaredTolerance) {
     constexpr double StepBySize = 0.01, StepByTolerance = 0.1;  // the larger one: no more points than can matter
     constexpr double CloseByStep = 0.1;                         // of the step between samples
     constexpr std::size_t EnoughToFit = 1000;                   // about: dense vertices are thinned out
+    constexpr std::size_t LeastToFit = 100;                     // on a facet of a small bore in a large part
     const double step =
         std::max(StepBySize * region.BoundingBox.GetMaxDimension(), StepByTolerance * std::sqrt(squaredTolerance));
     Closeness = CloseByStep * step;
     double area = 0.0;
     for (const Triangle* const t : region.Triangles) area += t->GetArea();
-    const GCloud sample = region.Sample(std::max(step, std::sqrt(area / double(EnoughToFit))), Patches, OnlyForStop);
+    const double finest = std::sqrt(area / double(EnoughToFit)), widest = std::sqrt(area / double(LeastToFit));
+    const GCloud sample = region.Sample(std::clamp(step, finest, widest), Patches, OnlyForStop);
     Some = EachNth(sample, Few);
     return AsCloud(EachNth(sample, EnoughToFit));
 }

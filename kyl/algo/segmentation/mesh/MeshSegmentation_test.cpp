@@ -104,6 +104,13 @@ TEST(MeshSegmentation, AJournalIsOneCylinderHoweverItLies) {
     }
 }
 
+// Regions may merge over twice its width there.
+TEST(MeshSegmentation, ASmallPinOfALargePartIsOneCylinder) {
+    const Mesh part =
+        WithNormals(Shapes::Together(Shapes::Cylinder(0.34, 0.9, 16, 1), Shapes::Box({30, 20, 1}, 1, {1, 1, 0})));
+    EXPECT_EQ(Recognised(part, Kind::Plane | Kind::Cylinder).size(), 9u);
+}
+
 TEST(MeshSegmentation, APinWithChamfersIsOneCylinder) {
     const Mesh pin = WithNormals(Shapes::Mapped(Shapes::Tube(1.0, 3.0, 48, 3), [](const GPointDouble& p) {
         const bool isEnd = p.z < 0.5 || p.z > 2.5;
