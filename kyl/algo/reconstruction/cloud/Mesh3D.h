@@ -23,8 +23,9 @@
 //
 // With neither spacing nor deviation, every point becomes a vertex; those in exactly one place count as one. Only where
 // noise would tear such a mesh are the points smoothed first. If these then lie more than some four times as dense
-// along rows as the rows lie apart, one of a few in a row stands for all. A million vertices take a gigabyte of memory
-// meanwhile.
+// along rows as the rows lie apart, one of a few in a row stands for all. All points of rows in which they lie over 12
+// times as dense may only make strips: give a spacing then, such as the distance of the rows. A million vertices take a
+// gigabyte of memory meanwhile.
 //
 // The mesh has no colours. GPolyhedron::PutColorOnVertex gives it those of the cloud.
 #pragma once

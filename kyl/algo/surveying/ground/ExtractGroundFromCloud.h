@@ -40,7 +40,8 @@ struct ExtractGroundFromCloud {
     };
     enum class MeshingStrategy : std::uint32_t {
         // The vertices are the nodes of the grid. With NoNoiseFilter these lie above the ground, by up to the steepest
-        // slope times their distance from the next point: too high for volumes.
+        // slope times their distance from the next point: too high for volumes. The outermost ones lie up to a step and
+        // a half beyond the points, where no height is sure on a slope.
         GridMeshing = 0,
         OriginalCloudMeshing = 1,  // the points of the cloud that stand for the nodes
         RefineMesh = 2,            // and that mesh is pulled onto the ground points, and refined where they bend
