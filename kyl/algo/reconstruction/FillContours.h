@@ -4,6 +4,9 @@
 //     const auto [output, code] = FillContours::Compute(
 //         {.Contours = contours, .ReturnUnfilledContours = true, .IsFilling2D = true, .ForceFilling = true}, inOut);
 //
+// A contour runs along the free edges of the mesh in their direction, as ExtractMeshAllFreeContour gives it: turned the
+// other way, or beside them, it isn't found.
+//
 // Success doesn't mean that all holes are closed: ask for the unfilled contours. Without IsFilling2D and ForceFilling,
 // a hole that only bad triangles could close stays open, in part or as a whole.
 //

@@ -22,7 +22,7 @@ struct SampleMesh {
     enum class Mode : std::int32_t { SmoothIfExactNormals = 0, SmoothIfAnyNormals = 1, Flat = 2 };
     struct Input {
         const Mesh& SourceMesh;
-        double SamplingStep = 0.0;  // about the distance between points; above 0
+        double SamplingStep = 0.0;  // neighbouring points lie about half of it to all of it apart; above 0
         Mode SamplingMode = Mode::SmoothIfExactNormals;
         bool ComputeNormals = false;  // as CloudNormalExtraData: that of the vertex, or of the triangle
         bool IncludeVertices = false;

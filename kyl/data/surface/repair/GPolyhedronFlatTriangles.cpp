@@ -138,11 +138,12 @@ private:
         if (!MayCollapse(*t, edge)) return false;
         std::vector<Triangle*> fan;
         Primitive::WalkFan(t, gone, [&](Triangle& each, int) { fan.push_back(&each); });
-        Requeue(t->Neighbor[NextCorner(edge)]);
-        Requeue(t->Neighbor[PreviousCorner(edge)]);
         Note(Repaired);
         for (const Triangle* const each : fan)  // more than two where several edges join the vertices, as at a slit
-            if (each->GetEdge(gone, kept) >= 0) m_States[each].IsDeleted = true;
+            if (each->GetEdge(gone, kept) >= 0) {
+                m_States[each].IsDeleted = true;
+                for (Triangle* const n : each->Neighbor) Requeue(n);
+            }
         TrackedMesh tracked(m_Mesh, nullptr);
         CollapseFan(tracked, fan, *gone, *kept, CollapseMarks::OfEither);
         gone->TriUsing = nullptr;

@@ -69,6 +69,24 @@ TEST(FlatTriangleRepair, NeitherOpensNorFoldsTheMeshHoweverMuchCollapses) {
     }
 }
 
+// Caps lie on caps, so that their tips must become one first. Then others have new neighbours.
+TEST(FlatTriangleRepair, LeavesNothingWhenItSaysRepaired) {
+    for (const GPolyhedron& shape : {Shapes::GriddedCube(3), Shapes::GriddedCube(5), Shapes::Sheet(12, 12)}) {
+        auto [points, triangles] = Shapes::ToArrays(shape);
+        for (std::size_t i = 0; i < triangles.size(); i += 5) {
+            const auto [a, b, c] = triangles[i];
+            const unsigned tip = unsigned(points.size());
+            points.push_back(points[a] + 0.5 * (points[b] - points[a]));
+            triangles[i] = {a, tip, c};
+            triangles.insert(triangles.end(), {{tip, b, c}, {a, b, tip}});
+        }
+        GPolyhedron mesh = Shapes::FromArrays(points, triangles);
+        EXPECT_EQ(mesh.FlatTriangleRepair(0.0, false), 1);
+        EXPECT_EQ(Testing::CountFlatTriangles(mesh), 0u);
+        EXPECT_EQ(mesh.FlatTriangleRepair(0.0, false), 0);
+    }
+}
+
 TEST(DetectDoublePrecision, FindsEdgesThatFloatsWouldLose) {
     GPolyhedron mesh = SheetWithMovedVertex({2, 2, 0}, {2.9999, 2, 0});
     EXPECT_EQ(mesh.DetectDoublePrecision(false), 0);
