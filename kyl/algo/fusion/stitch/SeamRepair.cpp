@@ -201,6 +201,13 @@ bool RemoveCap(GPolyhedron& mesh, Triangle& t, double gap) {
     return true;
 }
 
+// Whether it faces the other way than the surface around it, as where the border passes close to a vertex.
+bool IsTurned(const Triangle& t) {
+    return std::ranges::all_of(t.Neighbor, [&](const Triangle* other) {
+        return other && Dot(t.GetNormal(1), other->GetNormal(1)) < LyingCosine;
+    });
+}
+
 // One that stands on its neighbours, rather than lying back on them, and is higher than what may be lost.
 bool IsWall(const Triangle& t, double height) {
     return HeightOf(t) > height && std::ranges::none_of(t.Neighbor, [&](const Triangle* other) {
@@ -383,6 +390,12 @@ void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v, double gap) {
             isAnyGone |= t->FindVertexIndex(&v) >= 0 && RemoveCap(mesh, *t, gap);
         if (!isAnyGone) return;
     }
+}
+
+void UnfoldAround(MeshVertex& v, double gap) {
+    for (Triangle* const t : Fan(v).Triangles)
+        if (t->FindVertexIndex(&v) >= 0 && IsTurned(*t) && HeightOf(*t) <= gap)
+            std::ranges::any_of(std::array{0, 1, 2}, [&](int edge) { return FlipIfThicker(*t, edge); });
 }
 
 }  // namespace kyl::Algo::Fusion::Stitch

@@ -33,5 +33,7 @@ void CollapseIntoNeighbor(GPolyhedron& mesh, MeshVertex& v, double distance, dou
 // Gets rid of triangles around the vertex that have no height, or are thin and stand on edge, by flips that move the
 // surface by no more than the gap.
 void RemoveCapsAround(GPolyhedron& mesh, MeshVertex& v, double gap);
+// Flips triangles around the vertex that lie upside down on all their neighbours, and are no higher than the gap.
+void UnfoldAround(MeshVertex& v, double gap);
 
 }  // namespace kyl::Algo::Fusion::Stitch

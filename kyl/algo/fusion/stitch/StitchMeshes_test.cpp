@@ -731,6 +731,30 @@ TEST(StitchMeshes, HalvesOfRoughGroundWithHolesJoinAsTheyWere) {
     }
 }
 
+// Around each notch of a rim, the border passes close to vertices of the other scan.
+TEST(StitchMeshes, ScansOfHillsWithRaggedRimsNeitherFoldNorLoseATab) {
+    const auto scan = [](double angle, double x) {
+        const auto turned = [=](double a, double b) { return a * std::cos(angle) - b * std::sin(angle); };
+        const auto place = [=](double u, double v) {
+            const double a = 30 * u - 15, b = 30 * v - 15, px = x + turned(a, b), py = turned(b, -a);
+            return GPointDouble(px, py, std::sin(px / 6) * std::cos(py / 6));
+        };
+        return Shapes::Without(Shapes::Patch(30, 30, place), [=](const GPointDouble& p) {
+            const double a = turned(p.x - x, -p.y), b = turned(p.y, p.x - x);
+            return std::abs(a) > 14 - std::sin(3 * b) || std::abs(b) > 14 - std::sin(3 * a);
+        });
+    };
+    for (const int i : {3, 7, 11, 18, 28, 37}) {
+        SCOPED_TRACE(i);
+        const Mesh former = scan(0, 0);
+        Mesh mesh = former.Clone(), other = scan(0.1 + 0.02 * i, 16 + 0.1 * i);
+        const ExitCode code = Stitch(mesh, other, {0.5});
+        EXPECT_LT(DistanceFromTo(former, mesh), 0.5);
+        for (const Triangle* const t : mesh.GetTriangles())
+            EXPECT_GT(t->GetNormal(0).z, code == ExitCode::Success ? -1e-4 : -1.0);
+    }
+}
+
 // Large walls at a border turn as sharply as small folds do.
 TEST(StitchMeshes, WallsAtTheBorderStay) {
     for (const double lean : {-5.0, 0.0, 5.0}) {

@@ -118,6 +118,14 @@ public:
         return notches;
     }
 
+    std::vector<std::uint32_t> FindNewVertices(const MeshHole& border) const {
+        std::vector<std::uint32_t> vertices;
+        border.ForEachCell([&](const KylContTriExtCell& cell) {
+            if (IsNew(cell)) vertices.push_back(cell.BorderVertex->TableIndex);
+        });
+        return vertices;
+    }
+
     bool IsAllNew(const MeshHole& border) const {
         bool isAllNew = true;
         border.ForEachCell([&](const KylContTriExtCell& cell) { isAllNew &= IsNew(cell); });
@@ -326,7 +334,11 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
             for (MeshHole& notch : notches) Fill(m_BaseMesh, notch);
             if (!notches.empty()) continue;
         }
-        if (hole.Size() > MostEdgesAround || !SheetWithin(hole).empty()) continue;
+        if (hole.Size() > MostEdgesAround) {  // an outline that a gap has joined
+            std::ranges::copy(formerBorder.FindNewVertices(hole), std::back_inserter(open));
+            continue;
+        }
+        if (!SheetWithin(hole).empty()) continue;
         if (!Fill(m_BaseMesh, hole))
             hole.ForEachCell([&](const auto& cell) { open.push_back(cell.BorderVertex->TableIndex); });
     }
