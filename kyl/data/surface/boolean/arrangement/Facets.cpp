@@ -104,13 +104,14 @@ std::vector<Facet> Cut(std::span<const std::uint32_t> group, std::span<const Lin
         int Count = 0;
     };
     std::vector<std::array<Kept, 2>> keptIn(filling.Areas.size());
-    const auto turnOf = [&](std::uint32_t i) {
-        const auto& [a, b, c] = solids.Faces[group[i]].At;
-        return view.FindTurn(*a, *b, *c);
-    };
+    std::vector<int> turns;
+    for (const std::uint32_t t : group) {
+        const auto& [a, b, c] = solids.Faces[t].At;
+        turns.push_back(view.FindTurn(*a, *b, *c));
+    }
     for (std::size_t area = 0; area < keptIn.size(); ++area)
         for (const bool isOfB : {false, true}) {
-            const auto turnHere = [&](std::uint32_t i) { return solids.IsOfB(group[i]) == isOfB ? turnOf(i) : 0; };
+            const auto turnHere = [&](std::uint32_t i) { return solids.IsOfB(group[i]) == isOfB ? turns[i] : 0; };
             const std::vector<std::uint32_t>& triangles = filling.Areas[area];
             Kept& kept = keptIn[area][isOfB];
             for (const std::uint32_t i : triangles) kept.Count += turnHere(i);
