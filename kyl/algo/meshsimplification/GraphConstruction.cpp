@@ -182,39 +182,6 @@ Vertex makeVertex(std::uint32_t v, std::span<const std::uint32_t> around, std::s
     return vertex;
 }
 
-// The angle between the way on which a border comes to a vertex and the one on which it goes on. 0 where several meet.
-double bendOfBorder(std::uint32_t v, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
-                    std::span<const InputPoint> points) {
-    std::vector<std::uint32_t> ends, free;  // of the edges there; and of those on one triangle only
-    for (const std::uint32_t index : around)
-        std::ranges::copy_if(triangles[index], std::back_inserter(ends), [v](std::uint32_t end) { return end != v; });
-    std::ranges::sort(ends);
-    for (auto end = ends.begin(); end != ends.end();) {
-        const auto next = std::upper_bound(end, ends.end(), *end);
-        if (next == end + 1) free.push_back(*end);
-        end = next;
-    }
-    if (free.size() != 2) return 0.0;
-    const Vector3 here = vectorOf(points[v]), in = here - vectorOf(points[free[0]]),
-                  out = vectorOf(points[free[1]]) - here;
-    return std::atan2(Cross(in, out).Length(), Dot(in, out));
-}
-
-double curvatureAt(std::uint32_t v, std::span<const std::uint32_t> around, std::span<const InputTriangle> triangles,
-                   std::span<const InputPoint> points, bool isAtBorder) {
-    double left = isAtBorder ? std::numbers::pi : 2.0 * std::numbers::pi;
-    for (const std::uint32_t index : around) {
-        const InputTriangle& t = triangles[index];
-        const std::size_t corner = std::size_t(std::ranges::find(t, v) - t.begin());
-        const Vector3 here = vectorOf(points[v]), a = vectorOf(points[t[(corner + 1) % 3]]) - here,
-                      b = vectorOf(points[t[(corner + 2) % 3]]) - here;
-        left -= std::atan2(Cross(a, b).Length(), Dot(a, b));
-    }
-    // Where two walls of an open box meet at its rim, their angles add up to half a turn, as on a flat sheet.
-    const double bend = isAtBorder ? bendOfBorder(v, around, triangles, points) : 0.0;
-    return std::abs(left) < bend ? std::copysign(bend, left) : left;
-}
-
 using Color = std::array<float, 4>;
 using kyl::Partition::Simd::Float4;  // one for each part of a colour
 
@@ -322,9 +289,6 @@ Graph constructGraph(std::span<const InputTriangle> triangles, std::span<const I
                              forEachIndex(points.size(), [&](std::uint32_t v) {
                                  graph.vertices[v] =
                                      makeVertex(v, vertexTriangles[v], triangles, points, border, normalWeight);
-                                 if (settings.quadricSettings.maxSuddenError)
-                                     graph.vertices[v].curvature = curvatureAt(v, vertexTriangles[v], triangles, points,
-                                                                               border.borderVertexFlags[v]);
                                  if (slopeCount > 0)
                                      addColorBends(graph.vertices[v], vertexTriangles[v], {slopes.get(), slopeCount});
                              });

@@ -27,10 +27,6 @@ struct Vertex {
     double error = 0.0;   // that collapses have spent on it
     math::Vector3 position = {};
     std::array<double, 6> quadric = {};  // xx, xy, xz, yy, yz, zz of a symmetric matrix
-    // By how much the angles around it miss a full turn, or on a border half a turn, summed up over what it stands for.
-    // That is nothing on planes and along straight creases, and 90 degrees in the corner of a cube. Where the border
-    // itself bends by more, that counts. Only for QuadricSettings::maxSuddenError.
-    double curvature = 0.0;
 };
 
 // The vertex where the sum of both error functions is least. The weights add up to more than 0.

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "kyl/algo/meshsimplification/Graph_internal.h"
-#include "kyl/math/Scalars_internal.h"
 
 namespace vg::meshsimplification {
 
@@ -35,7 +34,6 @@ Vertex mergeQuadrics(const Vertex& a, const Vertex& b) {
     const double weight = a.weight + b.weight, t1 = a.weight / weight, t2 = b.weight / weight, tau = t1 * t2;
     const Vector3 d = a.position - b.position;
     Vertex merged{weight, t1 * a.error + t2 * b.error, b.position + t1 * d};
-    merged.curvature = a.curvature + b.curvature;
     for (std::size_t i = 0; i < 6; ++i) merged.quadric[i] = t1 * a.quadric[i] + t2 * b.quadric[i];
 
     // On a tilted plane these are rounding noise. Of different signs, they would throw the vertex far off its edge.
@@ -66,19 +64,11 @@ Vertex mergeVertices(const Vertex& a, const Vertex& b, const QuadricSettings& se
 }
 
 void Graph::evaluateEdges(const QuadricSettings& settings) {
-    constexpr double Sudden = 16.0;  // times as much: the costs are squares
-    constexpr double LeastOfCorner = 40.0 * kyl::Degree;
-    const auto isCorner = [](const Vertex& v) { return std::abs(v.curvature) > LeastOfCorner; };
-    const double most = settings.maxSuddenError.value_or(kyl::NoLimit);
     forEachIndex(edges.size(), [&](std::uint32_t e) {
         EdgeState& state = edgeStates[e];
         if (state == EdgeState::Free) {
-            const Vertex &a = vertices[edges[e].first], &b = vertices[edges[e].second];
-            const double cost = edgeCosts[e] = collapseCost(a, b, settings);
-            const bool isSudden = cost > most * most && cost > Sudden * std::max(a.error, b.error);
-            const bool losesCorner = isSudden && (isCorner(a) || isCorner(b));
-            if (losesCorner || !std::isfinite(cost))
-                state = EdgeState::Fixed;  // a point that isn't finite doesn't spread
+            edgeCosts[e] = collapseCost(vertices[edges[e].first], vertices[edges[e].second], settings);
+            if (!std::isfinite(edgeCosts[e])) state = EdgeState::Fixed;  // a point that isn't finite doesn't spread
         } else if (state == EdgeState::Matched || state == EdgeState::Blocked) {
             state = EdgeState::Free;
         }

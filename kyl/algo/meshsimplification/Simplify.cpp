@@ -11,7 +11,6 @@
 
 #include "kyl/algo/meshsimplification/Collapses_internal.h"
 #include "kyl/algo/meshsimplification/Stages_internal.h"
-#include "kyl/data/primitive/GBBox.h"
 
 namespace vg::meshsimplification {
 namespace {
@@ -126,23 +125,15 @@ TriangleCountAndVertices simplifyInCycles(Graph graph, std::vector<Stage>& stage
     return {graph.triangleCount, std::move(graph.vertices)};
 }
 
-// The cost of a collapse is a square length, and so must be what is added for the length of its edge, and what it is
-// compared with.
+// The cost of a collapse is a square length, and so must be what is added for the length of its edge.
 Settings inTheUnitOf(const Graph& graph, Settings settings) {
     double sum = 0.0, count = 0.0;
-    kyl::GBBox box;
     for (const Edge& edge : graph.edges) {
-        const math::Vector3 &a = graph.vertices[edge.first].position, &b = graph.vertices[edge.second].position;
-        const double length = (a - b).Length();
-        if (!std::isfinite(length)) continue;
-        sum += length, ++count;
-        box.Update(kyl::GPointDouble() + a);
-        box.Update(kyl::GPointDouble() + b);
+        const double length = (graph.vertices[edge.first].position - graph.vertices[edge.second].position).Length();
+        if (std::isfinite(length)) sum += length, ++count;
     }
     const double mean = count > 0.0 ? sum / count : 0.0;
     settings.quadricSettings.edgeLengthWeight *= mean * std::sqrt(mean);
-    if (count > 0.0 && settings.quadricSettings.maxSuddenError)
-        *settings.quadricSettings.maxSuddenError *= box.GetMaxDimension();
     return settings;
 }
 

@@ -35,11 +35,6 @@ struct QuadricSettings {
     double borderWeight = 0.1;            // of the planes that stand upright on border edges, and hold them
     bool borderWeightIsRelative = true;   // to the diagonal of the points' box
     double normalWeight = 1.0;            // of the tangent plane at each vertex, beside those of its triangles
-    // The corners of blocks stay, where a curved surface gets coarser little by little: an edge isn't collapsed that
-    // ends in a corner when the new vertex would be that far from its planes, in sizes of the mesh, and neither end was
-    // a quarter as far before. Corners are where the angles miss a full turn by 40 degrees, or on a border half a turn,
-    // and where a border bends by as much.
-    std::optional<double> maxSuddenError = {};
 };
 
 struct Settings {

@@ -61,11 +61,6 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshC
         for (std::size_t k = 0; k < 3; ++k) triangles[t][k] = mesh.Triangles[t]->Vertex[k]->TableIndex;
     });
 
-    // Of the size. What is thinner may become a wedge, as nobody sees. A caller who gives an error has chosen what may
-    // go.
-    constexpr double MostSuddenError = 0.007;
-    const auto sudden = iParam.MaxError ? std::nullopt : std::optional(MostSuddenError);
-
     General::ThermProgress gauge(progress, 1.0);
     const auto report = [&gauge](double step) {
         try {
@@ -80,8 +75,7 @@ Simplifier::SimplifyResult Simplify(const ReduceMesh::Input& iParam, const MeshC
                                         {.deterministic = iParam.Sequential,
                                          .rules = {.lockBorderVertices = iParam.LockBorderVertices},
                                          .heldEdges = lines.Seams,
-                                         .colors = lines.ColorsToFollow,
-                                         .quadricSettings = {.maxSuddenError = sudden}},
+                                         .colors = lines.ColorsToFollow},
                                         stages, Simplifier::Progress(report));
 }
 

@@ -50,22 +50,17 @@ TEST(ReduceMesh, MeetsTheCountAndKeepsShapeAndGenus) {
     }
 }
 
-TEST(ReduceMesh, CornersOfBlocksOutlastAnyCount) {
+TEST(ReduceMesh, CornersOfBlocksGoLast) {
     for (const double size : {1.0, 1e-3}) {
         for (const GVector3 sides : {GVector3(1, 1, 1), GVector3(1, 0.7, 0.02), GVector3(1, 0.1, 0.1)}) {
-            const GPolyhedron box = Shapes::Box(sides * size);
-            const double top = std::ranges::max(VerticesOf(box), {}, &GPointDouble::z).z;
-            const auto isLid = [top](const GPointDouble& centre) { return centre.z > 0.99 * top; };
-            for (const Mesh& block : {Mesh(GPolyhedron(box)), Mesh(Shapes::Without(box, isLid))})
-                EXPECT_EQ(CornersOf(ReduceMesh::Compute({.Mesh = block, .TargetTriangleCount = 4}).Output),
-                          CornersOf(block));
             const Mesh fine(Shapes::Box(sides * size, 8));
-            const Mesh reduced = ReduceMesh::Compute({.Mesh = fine, .TargetTriangleCount = 4}).Output;
-            EXPECT_LT(reduced.GetTriangleCount(), 20u);
-            EXPECT_LT(DistanceBetween(reduced, fine), 1e-6 * size);
+            const Mesh block = ReduceMesh::Compute({.Mesh = fine, .TargetTriangleCount = 12}).Output;
+            EXPECT_EQ(block.GetTriangleCount(), 12u);
+            EXPECT_LT(DistanceBetween(block, fine), 1e-6 * size);
+            const Mesh less = ReduceMesh::Compute({.Mesh = block, .TargetTriangleCount = 6}).Output;
+            EXPECT_EQ(less.GetTriangleCount(), 6u);
+            ExpectSolid(less);
         }
-        const Mesh ball(Shapes::Sphere(3, size));
-        EXPECT_EQ(ReduceMesh::Compute({.Mesh = ball, .TargetTriangleCount = 20}).Output.GetTriangleCount(), 20u);
     }
 }
 

@@ -239,7 +239,7 @@ TEST(FindCrowded, OnlyWhatComesNearAnotherPart) {
             const GVector3 centre((t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0);
             const bool isOuter = t->TableIndex < outer.Triangles.size();
             const double distance = isOuter ? (centre - shift).Length() - 0.7 : 1.0 - centre.Length();
-            const bool isNear = distance < gap - Edge / 2, isFar = distance > 1.8 * gap + 2 * Edge;
+            const bool isNear = distance<gap - Edge / 2, isFar = distance> 1.8 * gap + 2 * Edge;
             EXPECT_FALSE(found.contains(t->TableIndex) ? isFar : isNear) << gap << ' ' << distance;
         }
         EXPECT_TRUE(Details::FindCrowded(outer, gap, nullptr).empty());
