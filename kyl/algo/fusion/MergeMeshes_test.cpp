@@ -121,6 +121,24 @@ TEST(CloseTJunctions, SplitNoEdgeForAFlapThatOnlyTouches) {
     }
 }
 
+// They were sewn together in places, and rims of single cells even across the sheet.
+TEST(CloseTJunctions, TheSkinsOfASheetStayApart) {
+    const struct {
+        int above;
+        double shift;  // as by rounding
+    } cases[] = {{3, 0.0}, {4, 0.0}, {1, 1e-9}, {1, -1e-9}};
+    for (const auto& [above, shift] : cases) {
+        SCOPED_TRACE(testing::PrintToString(std::pair(above, shift)));
+        const int below = above == 1 ? 1 : 4;
+        GPolyhedron skins = Shapes::Together(
+            Shapes::Patch(below, below, [](double u, double v) { return GPointDouble(u, v, 0); }),
+            Shapes::Patch(above, above, [=](double u, double v) { return GPointDouble(v + shift, u + shift, 0.005); }));
+        const auto count = skins.Triangles.size();
+        Details::CloseTJunctions(skins, 0.01, 0.001, nullptr);
+        EXPECT_EQ(skins.Triangles.size(), count);
+    }
+}
+
 TEST(MergeMeshes, FillsTheHolesThatItIsAskedTo) {
     const auto isGone = [](const GPointDouble& p) {  // two cells of the top, one of the bottom
         return p.x > 0.25 && p.y > 0.25 && p.y < 0.5 && ((p.z > 0.99 && p.x < 0.75) || (p.z < 0.01 && p.x < 0.5));

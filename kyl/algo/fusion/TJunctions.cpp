@@ -32,6 +32,13 @@ struct Junction {
     double SquareDistance;
 };
 
+// Across an edge of a triangle, into it.
+GVector3 Inwards(const Triangle& t, int edge) {
+    const GVector3 along = (t.Corner(NextCorner(edge)) - t.Corner(edge)).Normalized();
+    const GVector3 way = t.Corner(PreviousCorner(edge)) - t.Corner(edge);
+    return (way - Dot(way, along) * along).Normalized();
+}
+
 class Borders {
 public:
     Borders(GPolyhedron& mesh, double reach, double tolerance)
@@ -64,10 +71,10 @@ public:
             GPointDouble foot;
             const double along =
                 Math::Projection::ProjPtLine(foot, v->Position, t->Corner(k), t->Corner(NextCorner(k)), 0);
-            if (t->Neighbor[k] || !(along > 0.0 && along < 1.0) ||
-                !HasBorderAlong(v, t->Corner(k), t->Corner(NextCorner(k))))
-                continue;
             const double square = (v->Position - foot).SquareLength();
+            if (t->Neighbor[k] || !(along > 0.0 && along < 1.0) || square > m_SquareReach ||
+                !HasBorderAlong(v, *t, k, /*doMeet=*/square <= m_SquareTolerance))
+                continue;
             if (!found || std::abs(square - best.m_Score) < std::abs(found->SquareDistance - best.m_Score))
                 found = {v, t, k, square};
         }
@@ -100,22 +107,24 @@ private:
         }
     }
 
-    // Whether a free edge at the vertex goes on beside that from a to b, as on the other side of a crack. Where it
-    // leads away, as from the rim of a flap that only touches, a split would give other edges a third triangle.
-    bool HasBorderAlong(const MeshVertex* v, const GPointDouble& a, const GPointDouble& b) const {
-        const auto isNear = [&](const GPointDouble& p, const GPointDouble& from, const GPointDouble& to) {
+    // Whether a free edge at the vertex goes on beside that of a triangle, as on the other side of a crack. Where it
+    // leads away, as from the rim of a flap that only touches, a split would give other edges a third triangle. The two
+    // skins of a sheet lie over each other: between them is no crack, unless they meet.
+    bool HasBorderAlong(const MeshVertex* v, const Triangle& beside, int edge, bool doMeet) const {
+        constexpr double Over = 0.9;  // the cosine of the angle between two skins, at least
+        const GPointDouble &a = beside.Corner(edge), &b = beside.Corner(NextCorner(edge));
+        const auto goesOn = [&](const Triangle& t, int k, const GPointDouble& next) {
+            const GVector3 way = next - v->Position;
+            const GPointDouble place = v->Position + std::min(1.0, 0.25 * (b - a).Length() / way.Length()) * way;
             GPointDouble foot;
-            const double along = Math::Projection::ProjPtLine(foot, p, from, to, 0);
-            return along >= 0.0 && along <= 1.0 && (p - foot).SquareLength() <= m_SquareReach;
+            const double along = Math::Projection::ProjPtLine(foot, place, a, b, 0);
+            return !t.Neighbor[k] && along >= 0.0 && along <= 1.0 && (place - foot).SquareLength() <= m_SquareReach &&
+                   (doMeet || Dot(Inwards(t, k), Inwards(beside, edge)) < Over);
         };
         return std::ranges::any_of(m_TrianglesAt.at(v), [&](const Triangle* t) {
             const int k = t->FindVertexIndex(v);
-            if (k < 0) return false;
-            const GPointDouble &next = t->Corner(NextCorner(k)), &before = t->Corner(PreviousCorner(k));
-            const auto isAlong = [&](const GPointDouble& w) {
-                return isNear(w, a, b) || isNear(a, v->Position, w) || isNear(b, v->Position, w);
-            };
-            return (!t->Neighbor[k] && isAlong(next)) || (!t->Neighbor[PreviousCorner(k)] && isAlong(before));
+            return k >= 0 && (goesOn(*t, k, t->Corner(NextCorner(k))) ||
+                              goesOn(*t, PreviousCorner(k), t->Corner(PreviousCorner(k))));
         });
     }
 
