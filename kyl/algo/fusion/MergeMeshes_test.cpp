@@ -134,7 +134,7 @@ TEST(CloseTJunctions, TheSkinsOfASheetStayApart) {
             Shapes::Patch(below, below, [](double u, double v) { return GPointDouble(u, v, 0); }),
             Shapes::Patch(above, above, [=](double u, double v) { return GPointDouble(v + shift, u + shift, 0.005); }));
         const auto count = skins.Triangles.size();
-        Details::CloseTJunctions(skins, 0.01, 0.001, nullptr);
+        Details::CloseTJunctions(skins, 0.01, 0.001, nullptr, Details::Skins::Apart);
         EXPECT_EQ(skins.Triangles.size(), count);
     }
 }

@@ -41,8 +41,11 @@ GVector3 Inwards(const Triangle& t, int edge) {
 
 class Borders {
 public:
-    Borders(GPolyhedron& mesh, double reach, double tolerance)
-        : m_Tracked(mesh, &m_Octree), m_SquareReach(reach * reach), m_SquareTolerance(tolerance * tolerance) {
+    Borders(GPolyhedron& mesh, double reach, double tolerance, Skins skins)
+        : m_Tracked(mesh, &m_Octree),
+          m_SquareReach(reach * reach),
+          m_SquareTolerance(tolerance * tolerance),
+          m_Skins(skins) {
         std::vector<Triangle*> triangles;
         GBBox box;
         for (Triangle* const t : mesh.Triangles) {
@@ -73,7 +76,7 @@ public:
                 Math::Projection::ProjPtLine(foot, v->Position, t->Corner(k), t->Corner(NextCorner(k)), 0);
             const double square = (v->Position - foot).SquareLength();
             if (t->Neighbor[k] || !(along > 0.0 && along < 1.0) || square > m_SquareReach ||
-                !HasBorderAlong(v, *t, k, /*doMeet=*/square <= m_SquareTolerance))
+                !HasBorderAlong(v, *t, k, square <= m_SquareTolerance ? Skins::Sewn : m_Skins))
                 continue;
             if (!found || std::abs(square - best.m_Score) < std::abs(found->SquareDistance - best.m_Score))
                 found = {v, t, k, square};
@@ -108,9 +111,8 @@ private:
     }
 
     // Whether a free edge at the vertex goes on beside that of a triangle, as on the other side of a crack. Where it
-    // leads away, as from the rim of a flap that only touches, a split would give other edges a third triangle. The two
-    // skins of a sheet lie over each other: between them is no crack, unless they meet.
-    bool HasBorderAlong(const MeshVertex* v, const Triangle& beside, int edge, bool doMeet) const {
+    // leads away, as from the rim of a flap that only touches, a split would give other edges a third triangle.
+    bool HasBorderAlong(const MeshVertex* v, const Triangle& beside, int edge, Skins skins) const {
         constexpr double Over = 0.9;  // the cosine of the angle between two skins, at least
         const GPointDouble &a = beside.Corner(edge), &b = beside.Corner(NextCorner(edge));
         const auto goesOn = [&](const Triangle& t, int k, const GPointDouble& next) {
@@ -119,7 +121,7 @@ private:
             GPointDouble foot;
             const double along = Math::Projection::ProjPtLine(foot, place, a, b, 0);
             return !t.Neighbor[k] && along >= 0.0 && along <= 1.0 && (place - foot).SquareLength() <= m_SquareReach &&
-                   (doMeet || Dot(Inwards(t, k), Inwards(beside, edge)) < Over);
+                   (skins == Skins::Sewn || Dot(Inwards(t, k), Inwards(beside, edge)) < Over);
         };
         return std::ranges::any_of(m_TrianglesAt.at(v), [&](const Triangle* t) {
             const int k = t->FindVertexIndex(v);
@@ -141,6 +143,7 @@ private:
     Data::Primitive::TriangleSearchOctree m_Octree;
     Data::Surface::TrackedMesh m_Tracked;
     const double m_SquareReach, m_SquareTolerance;
+    const Skins m_Skins;
     std::vector<MeshVertex*> m_Vertices;
     // The triangles that have, or once had, a free edge at a vertex.
     std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_TrianglesAt;
@@ -162,8 +165,8 @@ void RemoveClosedSpikes(GPolyhedron& mesh) {
 
 }  // namespace
 
-void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermometer* progress) {
-    Borders borders(mesh, reach, tolerance);
+void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermometer* progress, Skins skins) {
+    Borders borders(mesh, reach, tolerance, skins);
     General::ThermProgress steps(progress, 2.0 * double(borders.GetVertices().size()));
     std::vector<Junction> junctions;
     for (MeshVertex* const v : borders.GetVertices()) {

@@ -5,9 +5,14 @@
 
 namespace kyl::Algo::Fusion::Details {
 
+// The two skins of a sheet lie over each other. Where their rims are within reach, they can be sewn together; or they
+// stay apart, unless they meet within the tolerance.
+enum class Skins { Sewn, Apart };
+
 // Splits the nearest free edge within reach of each border vertex at that vertex, which doesn't move. The parts inherit
 // texture and extra data. Edges that then coincide are linked where they run in opposite directions; the mesh may be
 // left with pinched vertices and pieces of either orientation. The tolerance is that within which it was welded.
-void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermometer* progress);
+void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermometer* progress,
+                     Skins skins = Skins::Sewn);
 
 }  // namespace kyl::Algo::Fusion::Details

@@ -180,7 +180,8 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
                                            Thermometer* progress) {
     ProgressStages stages(progress, {1, 2, 1});
     Mesh bordering = Welded(sheets, 10.0 * tolerance, Weld::Borders), joined;
-    Fusion::Details::CloseTJunctions(bordering.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr);
+    Fusion::Details::CloseTJunctions(bordering.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr,
+                                     Fusion::Details::Skins::Apart);
     TidyUp(bordering, progress);
     joined.AddMesh(bordering, false, nullptr);  // without the triangles that close up beside solids
     const std::optional<Parts> parts = FindParts(joined, solids, tolerance, stages.Next());
