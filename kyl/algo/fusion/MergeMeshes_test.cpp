@@ -121,6 +121,13 @@ TEST(CloseTJunctions, SplitNoEdgeForAFlapThatOnlyTouches) {
     }
 }
 
+TEST(CloseTJunctions, PlatesAdjoinAlongATenthOfAnEdge) {
+    GPolyhedron plates = Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0.9, 0, 0}, {1.9, 0, 0}, {0.9, -1, 0}},
+                                            {{0, 1, 2}, {3, 5, 4}});
+    Details::CloseTJunctions(plates, 0.01, 0.001, nullptr);
+    EXPECT_EQ(plates.Triangles.size(), 4u);
+}
+
 // They were sewn together in places, and rims of single cells even across the sheet.
 TEST(CloseTJunctions, TheSkinsOfASheetStayApart) {
     const struct {

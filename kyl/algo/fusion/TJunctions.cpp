@@ -119,8 +119,8 @@ private:
             const GVector3 way = next - v->Position;
             const GPointDouble place = v->Position + std::min(1.0, 0.25 * (b - a).Length() / way.Length()) * way;
             GPointDouble foot;
-            const double along = Math::Projection::ProjPtLine(foot, place, a, b, 0);
-            return !t.Neighbor[k] && along >= 0.0 && along <= 1.0 && (place - foot).SquareLength() <= m_SquareReach &&
+            Math::Projection::ProjPtLine(foot, place, a, b, 0);
+            return !t.Neighbor[k] && (place - foot).SquareLength() <= m_SquareReach &&
                    (skins == Skins::Sewn || Dot(Inwards(t, k), Inwards(beside, edge)) < Over);
         };
         return std::ranges::any_of(m_TrianglesAt.at(v), [&](const Triangle* t) {
