@@ -40,7 +40,7 @@ namespace {
 
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
-constexpr double Rounding = 1e-9;  // of the size: what crosses no deeper only touches
+constexpr double Rounding = 1e-6;  // of the size: what crosses no deeper only touches
 
 // The indices of those that lie where some have moved.
 std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former) {
@@ -104,6 +104,13 @@ void Merge(const Pairs& added, Pairs& pairs) {
 }
 
 }  // namespace
+
+std::vector<GPointDouble> PlacesOf(const MeshCore& mesh) {
+    std::vector<GPointDouble> places;
+    places.reserve(mesh.Vertices.size());
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
+    return places;
+}
 
 void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
     const auto isClear = [&](const std::vector<unsigned>& triangles) {
