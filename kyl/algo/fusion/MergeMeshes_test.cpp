@@ -128,21 +128,23 @@ TEST(CloseTJunctions, PlatesAdjoinAlongATenthOfAnEdge) {
     EXPECT_EQ(plates.Triangles.size(), 4u);
 }
 
-// They were sewn together in places, and rims of single cells even across the sheet.
+// They were sewn together in places, and rims of single cells even across the sheet. A sharp edge is no sheet.
 TEST(CloseTJunctions, TheSkinsOfASheetStayApart) {
     const struct {
         int above;
         double shift;  // as by rounding
-    } cases[] = {{3, 0.0}, {4, 0.0}, {1, 1e-9}, {1, -1e-9}};
-    for (const auto& [above, shift] : cases) {
-        SCOPED_TRACE(testing::PrintToString(std::pair(above, shift)));
+        double slope;
+    } cases[] = {{3, 0.0, 0.0}, {4, 0.0, 0.0}, {1, 1e-9, 0.0}, {1, -1e-9, 0.0}, {3, 0.0, 0.2}};
+    for (const auto& [above, shift, slope] : cases) {
+        SCOPED_TRACE(testing::PrintToString(std::tuple(above, shift, slope)));
         const int below = above == 1 ? 1 : 4;
-        GPolyhedron skins = Shapes::Together(
-            Shapes::Patch(below, below, [](double u, double v) { return GPointDouble(u, v, 0); }),
-            Shapes::Patch(above, above, [=](double u, double v) { return GPointDouble(v + shift, u + shift, 0.005); }));
+        const auto upper = [=](double u, double v) { return GPointDouble(v + shift, u + shift, 0.005 + slope * u); };
+        GPolyhedron skins =
+            Shapes::Together(Shapes::Patch(below, below, [](double u, double v) { return GPointDouble(u, v, 0); }),
+                             Shapes::Patch(above, above, upper));
         const auto count = skins.Triangles.size();
         Details::CloseTJunctions(skins, 0.01, 0.001, nullptr, Details::Skins::Apart);
-        EXPECT_EQ(skins.Triangles.size(), count);
+        EXPECT_EQ(skins.Triangles.size() > count, slope > 0.0);
     }
 }
 

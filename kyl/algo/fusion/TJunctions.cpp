@@ -113,7 +113,7 @@ private:
     // Whether a free edge at the vertex goes on beside that of a triangle, as on the other side of a crack. Where it
     // leads away, as from the rim of a flap that only touches, a split would give other edges a third triangle.
     bool HasBorderAlong(const MeshVertex* v, const Triangle& beside, int edge, Skins skins) const {
-        constexpr double Over = 0.9;  // the cosine of the angle between two skins, at least
+        constexpr double Over = 0.99;  // the cosine of the angle between two skins, at least
         const GPointDouble &a = beside.Corner(edge), &b = beside.Corner(NextCorner(edge));
         const auto goesOn = [&](const Triangle& t, int k, const GPointDouble& next) {
             const GVector3 way = next - v->Position;
