@@ -59,10 +59,10 @@ namespace Experimental {
 // in all. An edge in which three sheets meet stays one. A tangle in which most triangles cross well over a hundred
 // others isn't cut.
 //
-// Triangles that face against their neighbours are turned. Solids face outwards, unless all triangles agree that the
-// mesh is inside out, as a room is. A closed sheet with two sides is a wall within a solid, but furniture in a room: so
-// shells of which one fills the other must face outwards, or some are lost. Holes stay open, and thin triangles stay:
-// Details::HealMesh has steps for both.
+// Triangles that face against their neighbours are turned: a sheet then faces as most of its area did. Solids face
+// outwards, unless all triangles agree that the mesh is inside out, as a room is. A closed sheet with two sides is a
+// wall within a solid, but furniture in a room: so shells of which one fills the other must face outwards, or some are
+// lost. Holes stay open, and thin triangles stay: Details::HealMesh has steps for both.
 struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read

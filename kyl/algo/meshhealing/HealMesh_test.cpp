@@ -661,16 +661,20 @@ TEST(HealMesh, ASheetThatPassesVerticesCloselyJoinsNothing) {
             }
 }
 
-TEST(HealMesh, ACutSheetFacesOneWay) {
-    Arrays both = ToArrays(Together(
+TEST(HealMesh, ASheetFacesAsMostOfItDid) {
+    const Arrays both = ToArrays(Together(
         Torus(), Patch(20, 20, [](double u, double v) { return GPointDouble(10 * u - 5.1, 10 * v - 4.9, 0.013); })));
-    for (std::size_t i = 0; i < both.triangles.size(); i += 3) std::swap(both.triangles[i][1], both.triangles[i][2]);
-    const Mesh healed = Healed(FromArrays(both.points, both.triangles), 1e-3);
-    ExpectSound(healed);
-    EXPECT_EQ(healed.CountPieces(false), 2u);
-    double up = 0.0;  // the sheet's share of the vertical area
-    for (const Triangle* const t : healed.GetTriangles()) up += t->GetNormal(1).z * t->GetArea();
-    EXPECT_NEAR(std::abs(up), 100.0, 1e-6);
+    for (const std::size_t firstTurned : {0, 1, 2}) {
+        SCOPED_TRACE(firstTurned);
+        std::vector<Corners> triangles = both.triangles;
+        for (std::size_t i = firstTurned; i < triangles.size(); i += 3) std::swap(triangles[i][1], triangles[i][2]);
+        const Mesh healed = Healed(FromArrays(both.points, triangles), 1e-3);
+        ExpectSound(healed);
+        EXPECT_EQ(healed.CountPieces(false), 2u);
+        double up = 0.0;  // only the sheet's: those of the torus cancel out
+        for (const Triangle* const t : healed.GetTriangles()) up += t->GetNormal(1).z * t->GetArea();
+        EXPECT_NEAR(up, 100.0, 1e-6);
+    }
 }
 
 // A shelf with a board on top, and a sheet that cuts its walls. Panels that face opposite ways come apart.

@@ -12,13 +12,12 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
-#include "kyl/algo/meshhealing/MeshAlignNormals.h"
 #include "kyl/algo/meshhealing/MeshTriangleAnalysis.h"
 #include "kyl/algo/meshhealing/SuppressDoubleChunk.h"
 #include "kyl/algo/meshhealing/TriangleContact.h"
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
-#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -208,10 +207,8 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     LinkSheets(healed.Mesh, owners, joined.GetTriangleCount());
     SeparateFans(healed.Mesh.Convert(), FanOf::Links);
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
-    MeshAlignNormals::InOut linked{&healed.Mesh};
-    // Chunks of one sheet may face opposite ways, and each would stay as it is.
-    if (MeshAlignNormals::Compute({/*UseMergedChunkId=*/true}, linked) != MeshAlignNormals::ExitCode::Success)
-        return {};
+    Data::Surface::GPolyhedron2::CheckInvertPolyTri(healed.Mesh.Convert());
+    TidyUp(healed.Mesh, progress);
     MendFolds(healed.Mesh, progress, Mending::Strict, nullptr, {&parts->WithSheets.Convert()});  // slivers beside cuts
     healed.FailedPartCount = std::max(healed.FailedPartCount, CountCrossedParts(healed.Mesh, tolerance, stages.Next()));
     healed.Mesh.AddMesh(parts->Solids, false, nullptr);
