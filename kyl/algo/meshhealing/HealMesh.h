@@ -67,7 +67,8 @@ struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read
         // A length, which should be above what the mesh's file rounds. Vertices of different pieces, and those at
-        // borders, are welded within it; borders of sheets within 10 times, and T-junctions within 100 times as much.
+        // borders, are welded within it; borders of sheets within 10 times, and T-junctions within 100 times as much,
+        // but for those between surfaces that lie over each other within 8 degrees, as the two skins of sheet metal.
         double Tolerance = 0.001;
         Thermometer* ProgressBar = nullptr;  // may be null
     };
