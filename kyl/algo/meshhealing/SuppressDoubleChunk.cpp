@@ -148,7 +148,7 @@ void MarkFolds(Mesh& mesh, std::vector<Chunk>& chunks) {
             const std::uint32_t i = chunkOf[side.Owner];
             const auto own = std::ranges::count(left, i), rest = std::ssize(left) - own;
             if (!hadDouble(i) || (own == 2 && rest == 0)) continue;  // the latter is within the chunk
-            findings[i] |= own == 1 && rest == 2 && sides.size() > 3   ? StandsOnOthers
+            findings[i] |= own == 1 && rest == 2                       ? StandsOnOthers
                            : own == 1 && rest == 0 && sides.size() > 1 ? HangsTogether
                                                                        : IsPartOfOthers;
             if (areLinked) findings[i] |= IsLinked;
