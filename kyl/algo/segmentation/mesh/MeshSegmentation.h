@@ -5,12 +5,13 @@
 //         {.Mesh = mesh, .FeaturesToExtract = Plane | Cylinder, .AngleThreshold = 0.2, .FittingTolerance = 0.05});
 //
 // Regions grow across edges while the triangles face about the same way. Neighbouring regions then merge where they
-// still face alike, also by the normals of the vertices between them; a mesh without any gets them in a copy. A curved
-// face is in several regions so far: these merge when spheres or cylinders fitted to them agree, or one cone fits both,
-// if such features are asked for. A bore of ten facets or fewer stays in planes, as its edges count as sharp. With a
-// SmallRegionTriangleCount of 2 most of these join; but so do whole faces of two triangles, as of a box with leaning
-// walls, their neighbours. Where faces pass into each other without an edge, as a pin into its round end, some regions
-// lie across the border, and both faces may stay in pieces.
+// still face alike, also by the normals of the vertices between them; a mesh without any gets them in a copy. If other
+// features than planes are asked for, vertices on sharp edges have a normal for each side there, so regions may differ
+// from those without. A curved face is in several regions so far: these merge when spheres or cylinders fitted to them
+// agree, or one cone fits both, if such features are asked for. A bore of ten facets or fewer stays in planes, as its
+// edges count as sharp. With a SmallRegionTriangleCount of 2 most of these join; but so do whole faces of two
+// triangles, as of a box with leaning walls, their neighbours. Where faces pass into each other without an edge, as a
+// pin into its round end, some regions lie across the border, and both faces may stay in pieces.
 //
 // Read a mesh from CAD with an accuracy above its rounding errors, as ReadExplodedPoly does: no region crosses a free
 // edge.
