@@ -40,7 +40,7 @@ namespace {
 
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
-constexpr double Rounding = 1e-6;  // of the size: what crosses no deeper only touches
+constexpr double Rounding = 1e-9;  // of the size: what crosses no deeper only touches
 
 // The indices of those that lie where some have moved.
 std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former) {

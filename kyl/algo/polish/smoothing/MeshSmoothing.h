@@ -37,8 +37,9 @@ public:
         // rounds the corners of a sheet, whatever the MaxDistance: it doesn't hold them as long as they slide on it.
         bool SmoothFreeBorders = false;
         // How far an iteration may leave a vertex; negative for no limit. What the last refinement adds isn't held to
-        // it. No place of a triangle ends farther than some 1.8 times that from the surface, nor the other way round,
-        // but for what flips add: up to half of it in each iteration. But with 0, vertices only slide on it.
+        // it. No place of a triangle ends farther than some 1.8 times that from the surface, nor the other way round
+        // without an OriginalMesh, but for what flips add: up to half of it in each iteration. But with 0, vertices
+        // only slide on it.
         double MaxDistance = -1.0;
         std::optional<Data::Surface::Mesh> OriginalMesh = {};  // with a search octree; else the mesh as it comes in
         MeshSmoothing::DistanceMode DistanceMode = MeshSmoothing::DistanceMode::Projection;
