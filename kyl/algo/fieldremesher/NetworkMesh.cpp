@@ -211,7 +211,7 @@ void ThinOut(Mesh& mesh, double scale, Thermometer* progress) {
                                                                              : t->Flags & ~Triangle::SelectedFlag);
     const Deformation::ReduceDeviation::Input input{
         .Deviation = Deviation * scale, .UseSelection = true, .MaxEdgeLength = scale, .ProgressBar = progress};
-    Deformation::ReduceOnce(mesh, input);
+    Deformation::ReduceOnce(mesh, input, /*asksFirst=*/true);
 }
 
 }  // namespace

@@ -48,8 +48,6 @@ public:
     iS3_EdgeForReduce* Edges[3] = {};       // from vertex k to vertex k + 1; null until created
     Math::Algebra::GVector3 InitialNormal;  // both as long as twice the area
     Math::Algebra::GVector3 Normal;
-    double Departure = 0.0;  // at most, from the first surface
-    bool IsCrowded = false;  // near another part of the surface
 };
 
 // The record that an element carries, or null. It is the working data of an algorithm, and no part of the element.

@@ -1,6 +1,7 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
+#include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -24,8 +25,15 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         return {{}, ExitCode::EmptyMesh};
     }
     ReduceDeviation::Output output;
+    ReduceDeviation::Input input = iParam;
     const auto reduce = [&](Data::Surface::Mesh& part) {
-        output = ReduceOnce(part, iParam);
+        MeshHealing::Details::EditWithoutHarm(
+            part, iParam.ProgressBar,
+            [&](bool isCareful, Thermometer* progress) {
+                input.ProgressBar = progress;
+                output = ReduceOnce(part, input, isCareful);
+            },
+            LargestDeparture * (iParam.Deviation + Data::Surface::Details::AccuracyWithin(CoreOf(part))));
         return true;
     };
     // Textures hold vertices, and colours may differ between the copies.

@@ -22,7 +22,6 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -141,8 +140,6 @@ Reduce_Internal::Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input
 
 double Reduce_Internal::SquareLimit(double deviation) const { return deviation * deviation + m_Accuracy * m_Accuracy; }
 
-double Reduce_Internal::GetReach() const { return LargestDeparture * (m_Input.Deviation + m_Accuracy); }
-
 Reduce_Internal::~Reduce_Internal() {
     if (!m_WholeEdit) return;
     m_WholeEdit.reset();
@@ -159,11 +156,10 @@ void Reduce_Internal::Clear() {
 
 // ---- Setup ----
 
-void Reduce_Internal::KeepClear() {
-    using Data::Primitive::TriangleSearchOctree;
+void Reduce_Internal::AskBeforeEdits() {
+    m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
     m_Former = std::make_unique<GPolyhedron>(Convert(), /*withOptimStruct=*/false);
-    m_InFormer = std::make_unique<TriangleSearchOctree>(TriangleSearchOctree::Cells::Coarse);
-    m_InFormer->Init(*m_Former, nullptr, nullptr);
+    m_InFormer = std::make_unique<Data::Primitive::TriangleSearchOctree>(*m_Former, nullptr);
 }
 
 void Reduce_Internal::Setup() {
@@ -203,19 +199,6 @@ void Reduce_Internal::AttachRecords() {
     m_Progress.Progress(8, ProgressMode::Position);
     Logger().Log(Verbosity::Progress, "Triangles InfoTri filling");
     InitExtraDataTriangleAndVertices(*this, m_Mode);
-    if (m_Former) MarkCrowded();
-}
-
-// Nothing else can come to be crossed. A border that gives way may also do so to the surface beside it.
-void Reduce_Internal::MarkCrowded() {
-    std::vector<std::uint32_t> crowded = Data::Surface::Details::FindCrowded(Convert(), GetReach(), nullptr);
-    const auto isOnBorder = [](const MeshVertex* v) { return v->GetAttribFreeEdge(); };
-    if (m_Input.ReduceOnFreeEdges)
-        for (const Triangle* const t : GetTriangles())
-            if (std::ranges::any_of(t->Vertex, isOnBorder)) crowded.push_back(t->TableIndex);
-    for (const std::uint32_t i : crowded)
-        if (ReduceTriangleED* const data = ReduceDataOf(GetTriangles()[i])) data->IsCrowded = true;
-    if (!crowded.empty()) m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
 }
 
 void Reduce_Internal::QueueEdges() {
@@ -309,19 +292,15 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position)) return false;
     PrefetchForCollapsing(m_Around);
-    if (m_Former && !StaysClear(a, b, position)) return false;
-    if (m_Crossings)
-        for (const Triangle* const t : m_Vanishing) m_Crossings->RemoveTriangle(t);
+    if (m_Crossings && !StaysClear(a, b, position)) return false;
+    for (const Triangle* const t : m_Vanishing) m_Crossings->RemoveTriangle(t);
     const double ofTexture = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
     const bool isDone = EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofTexture);
-    if (m_IsCrowded)
-        for (const Triangle* const t : m_Changing) m_Crossings->UpdateTriangle(t);
+    for (const Triangle* const t : m_Changing) m_Crossings->UpdateTriangle(t);
     if (!isDone) {
-        if (m_Crossings)
-            for (const Triangle* const t : m_Vanishing) m_Crossings->InsertTriangle(t);
+        for (const Triangle* const t : m_Vanishing) m_Crossings->InsertTriangle(t);
         return false;
     }
-    RecordChange();
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
     PrefetchForPricing(b, m_Around);
@@ -330,42 +309,6 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     DeleteVertex(a);
     edge.VertexToSuppress = nullptr;
     return true;
-}
-
-// How far the surface may lie from the first one after an edit, and whether it may come to cross other parts. What
-// changes keeps its border. So where it all faces one way, a line from there to the new vertex leaves the old surface,
-// as seen that way, no farther than the planes of its triangles pass by the vertex.
-void Reduce_Internal::Foresee(const GPointDouble& position) {
-    const auto forEach = [this](const auto& visit) {
-        for (const TriangleList* const list : {&m_Changing, &m_Vanishing})
-            for (const Triangle* const t : *list) visit(*t);
-    };
-    GVector3 way;
-    m_Departure = 0.0;
-    m_IsCrowded = false;
-    forEach([&](const Triangle& t) {
-        const ReduceTriangleED& data = *ReduceDataOf(&t);
-        m_Departure = std::max(m_Departure, data.Departure);
-        m_IsCrowded |= data.IsCrowded;
-        way += t.GetNormal(1);
-    });
-    way = way.Normalized();
-    double farthest = 0.0;
-    forEach([&](const Triangle& t) {
-        const GVector3 normal = t.GetNormal(1);
-        const double cosine = Dot(normal, way), distance = std::abs(Dot(position - t.Corner(0), normal));
-        farthest = std::max(farthest, cosine > 0.0 ? distance / cosine : NoLimit);
-    });
-    m_Departure += farthest;
-}
-
-void Reduce_Internal::RecordChange() {
-    if (!m_Former) return;
-    for (const Triangle* const t : m_Changing) {
-        ReduceTriangleED& data = *ReduceDataOf(t);
-        data.Departure = m_Departure;
-        data.IsCrowded = m_IsCrowded;
-    }
 }
 
 // Whether a collapse leaves the surface there crossing nothing that it didn't cross before, nor lying on it. Then the
@@ -380,9 +323,6 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
         else if (moves || Holds(t, a))
             m_Changing.push_back(t);
     }
-    Foresee(position);
-    const bool mayBeFar = m_Departure > GetReach();
-    if (!mayBeFar && !m_IsCrowded) return true;
     const auto findCrossed = [this](const TriangleList& triangles) {
         for (const Triangle* const t : triangles) m_Crossings->UpdateTriangle(t);
         return m_Crossings->FindCrossed(triangles, /*areThere=*/true);
@@ -400,8 +340,8 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
             }
         for (const TriangleList* const list : {&m_Changing, &m_Vanishing})  // these lose their area: they cross nothing
             for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
-        const bool isNear = !mayBeFar || StaysNear(b);
-        if (isNear && m_IsCrowded) crossed = findCrossed(m_Changing);
+        const bool isNear = StaysNear(m_Changing);
+        if (isNear) crossed = findCrossed(m_Changing);
         b->Position = former;
         if (!isNear) return false;
     }
@@ -412,38 +352,26 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
 }
 
 bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
-    if (!m_Former || !ReduceDataOf(&t1) || !ReduceDataOf(&t2)) return !m_Former;
-    m_Changing = {&t1, &t2};
-    m_Vanishing.clear();
+    if (!m_Crossings) return true;
+    const TriangleList both{&t1, &t2};
+    const Data::Surface::Details::TrialEdit trial(both);
     const int edge = int(std::ranges::find(t1.Neighbor, &t2) - std::begin(t1.Neighbor));
-    const MeshVertex* const hub = t1.Vertex[PreviousCorner(edge)];
-    Foresee(hub->Position);
-    const bool mayBeFar = m_Departure > GetReach();
-    if (!mayBeFar && !m_IsCrowded) return true;
-    const Data::Surface::Details::TrialEdit trial(m_Changing);
     Data::Surface::TurnCorners(t1, edge, t2, EdgeBack(t1, edge));
-    return (!mayBeFar || StaysNear(hub)) && (!m_IsCrowded || m_Crossings->Accept(m_Changing));
+    return StaysNear(both) && m_Crossings->Accept(both);
 }
 
-// Former vertices and centres alone don't tell of a large triangle that spans a hollow between them. All new edges meet
-// in the hub.
-bool Reduce_Internal::StaysNear(const MeshVertex* hub) {
-    const double reach = GetReach(), near = reach / LargestDeparture;
-    m_Departure = 0.0;
+// Former vertices and centres alone don't tell of a large triangle that spans a hollow between them.
+bool Reduce_Internal::StaysNear(const TriangleList& changed) {
+    const double reach = LargestDeparture * (m_Input.Deviation + m_Accuracy);
     const auto isNear = [&](const GPointDouble& p) {
         int where = 0;
         double square = 0.0;
-        if (!m_InFormer->GetTriangle(p, near * near, where, square, reach, nullptr, 0.0)) return false;
-        m_Departure = std::max(m_Departure, std::sqrt(square));
-        return true;
+        return m_InFormer->GetTriangle(p, reach * reach, where, square, reach, nullptr, 0.0) != nullptr;
     };
-    return std::ranges::all_of(m_Changing, [&](const Triangle* t) {
-        const GPointDouble& a = t->Corner(0);
-        if (!isNear(a + ((t->Corner(1) - a) + (t->Corner(2) - a)) / 3.0)) return false;
-        for (int k = 0; k < 3; ++k)
-            if (t->Vertex[k] == hub && !isNear(t->Corner(k) + 0.5 * (t->Corner(NextCorner(k)) - t->Corner(k))))
-                return false;
-        return true;
+    return std::ranges::all_of(changed, [&](const Triangle* t) {
+        const GPointDouble &a = t->Corner(0), &b = t->Corner(1), &c = t->Corner(2);
+        return isNear(a + ((b - a) + (c - a)) / 3.0) && isNear(a + 0.5 * (b - a)) && isNear(b + 0.5 * (c - b)) &&
+               isNear(c + 0.5 * (a - c));
     });
 }
 
@@ -562,12 +490,10 @@ void Reduce_Internal::ReMeshLocally() {
         if (IsOnSharpEdge(flipped.Triangles[0].Vertex[0]) && IsOnSharpEdge(flipped.Triangles[1].Vertex[0]))
             return false;
         if (!KeepsTexturePlace(t1, t2, limit) || !StaysClear(t1, t2)) return false;
-        const bool isFlipped = FlipDeviationCriterion(t1, t2, flipped, param);
-        if (isFlipped)
-            RecordChange();
-        else if (m_IsCrowded)
-            for (const Triangle* const t : m_Changing) m_Crossings->UpdateTriangle(t);  // they stay as they are
-        return isFlipped;
+        if (FlipDeviationCriterion(t1, t2, flipped, param)) return true;
+        if (m_Crossings)
+            for (const Triangle* const t : {&t1, &t2}) m_Crossings->UpdateTriangle(t);  // they stay as they are
+        return false;
     };
     const auto isProtected = [](const MeshVertex* v) { return !v->GetAttribSelect() || IsOnSharpEdge(v); };
 
@@ -604,9 +530,9 @@ void Reduce_Internal::ComputeStats() {
 
 // ---- All steps ----
 
-ReduceDeviation::Output ReduceOnce(Mesh& mesh, const ReduceDeviation::Input& input, bool keepsClear) {
+ReduceDeviation::Output ReduceOnce(Mesh& mesh, const ReduceDeviation::Input& input, bool asksFirst) {
     Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
-    if (keepsClear) reduction.KeepClear();
+    if (asksFirst) reduction.AskBeforeEdits();
     reduction.Setup();
     reduction.Reduce();
     reduction.ReMeshLocally();

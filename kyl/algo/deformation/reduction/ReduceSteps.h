@@ -34,8 +34,8 @@ public:
     ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
 
     // Before Setup: edits that would make the surface cross itself or fold are left out, and those that would take it
-    // farther than the LargestDeparture from where it is now.
-    void KeepClear();
+    // farther than the LargestDeparture from where it is now. That takes some three times as long as all the rest.
+    void AskBeforeEdits();
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
     void ReMeshLocally();  // flips edges, if the input asks for it
@@ -49,7 +49,6 @@ public:
 private:
     void SelectVertices();
     void AttachRecords();
-    void MarkCrowded();
     void QueueEdges();
     void DropSpaceTreeIfMuchChanges();
     bool IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const;
@@ -57,18 +56,15 @@ private:
     bool TryCollapse(iS3_EdgeForReduce& edge);
     bool StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position);
     bool StaysClear(Triangle& t1, Triangle& t2);
-    void Foresee(const GPointDouble& position);
-    void RecordChange();
-    bool StaysNear(const MeshVertex* hub);
+    bool StaysNear(const GPolyEdgeCollapse::TriangleList& changed);
 
     double SquareLimit(double deviation) const;
-    double GetReach() const;  // of new surface
 
     const ReduceDeviation::Input& m_Input;
     const double m_Accuracy;  // allowed beyond all deviations
     const Mode m_Mode;
-    std::unique_ptr<Data::Surface::Details::CrossingSearch> m_Crossings;  // null where nothing is crowded
-    std::unique_ptr<GPolyhedron> m_Former;                                // null: edits are made without asking
+    std::unique_ptr<Data::Surface::Details::CrossingSearch> m_Crossings;  // null: edits are made without asking
+    std::unique_ptr<GPolyhedron> m_Former;                                // as is this
     std::unique_ptr<Data::Primitive::TriangleSearchOctree> m_InFormer;
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
@@ -79,8 +75,6 @@ private:
     GPolyEdgeCollapse::EdgeTable m_Edges{0, 1024};
     GPolyEdgeCollapse::TriangleList m_Around;                 // the edge that is being tried
     GPolyEdgeCollapse::TriangleList m_Changing, m_Vanishing;  // of those
-    double m_Departure = 0.0;                                 // of what becomes of them, at most
-    bool m_IsCrowded = false;                                 // whether any of them is
 };
 
 // In deviations, how far new surface may lie from the former one. The bound on former places alone allows more, as
@@ -89,7 +83,7 @@ inline constexpr double LargestDeparture = 3.0;
 
 // All steps of a ReduceDeviation, once, for callers who look after the result: a failure leaves the mesh half reduced.
 ReduceDeviation::Output ReduceOnce(Data::Surface::Mesh& mesh, const ReduceDeviation::Input& input,
-                                   bool keepsClear = true);  // see KeepClear
+                                   bool asksFirst = false);  // see AskBeforeEdits
 
 // Fills the records of the selected triangles, and those of their selected vertices.
 void InitExtraDataTriangleAndVertices(Data::Surface::Mesh& mesh, Reduce_Internal::Mode mode);

@@ -163,9 +163,7 @@ struct Record {
 
 class Tree {
 public:
-    // What comes closer than the gap counts as crossing.
-    Tree(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress, double gap = 0.0)
-        : m_Gap(gap) {
+    Tree(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {
         StopGauge onlyForStop(progress);
         std::vector<char> isHere(mesh.Triangles.size());
         const GBBox bounds = TBBHelper::ParallelReduce(
@@ -182,7 +180,7 @@ public:
         m_Centre = bounds.GetCenter();
         const double size = bounds.GetDiagonalLength();
         m_Accuracy = Math::Utility::AccuracyWithin(size, m_Centre);
-        m_Widening = 0.5 * m_Gap + 2.0 * m_Accuracy + std::numeric_limits<float>::epsilon() * size;
+        m_Widening = 2.0 * m_Accuracy + std::numeric_limits<float>::epsilon() * size;
 
         // The triangles are read in the order of the mesh, where memory is near.
         constexpr double LastCell = 1023.0;  // so that the number of the triangle fits behind the code
@@ -248,27 +246,9 @@ public:
                 for (const std::uint32_t each : {i, j}) at(each).store(true, std::memory_order_relaxed);
             return true;
         };
-        const auto markAllNear = [&](std::uint32_t group) {
-            for (std::uint32_t i = 0; i < Fanout; ++i) {
-                const FloatBox box = m_Levels[0][group].Get(i);
-                const std::size_t place = Fanout * group + i;
-                if (place >= m_Triangles.size() || IsOneSheet(box, m_Triangles[place]->GetNormal(1))) continue;
-                const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(box); };
-                ForEachGroup(0, meet, [&](std::uint32_t other) {
-                    for (std::uint32_t near = meet(m_Levels[0][other]); near != 0; near &= near - 1)
-                        at(Fanout * other + std::uint32_t(std::countr_zero(near)))
-                            .store(true, std::memory_order_relaxed);
-                    return true;
-                });
-            }
-            return true;
-        };
         TBBHelper::ParallelForEach(
             Indices<std::uint32_t>(0, std::uint32_t(m_Levels[1].size())),
-            [&](std::uint32_t node) {
-                ForEachPair(node, mark, m_Gap > 0.0 ? MostPairs : ~std::size_t{0}, markAllNear);
-            },
-            progress);
+            [&](std::uint32_t node) { ForEachPair(node, mark); }, progress);
         std::vector<std::uint32_t> all;
         for (std::uint32_t i = 0; i < isUnclear.size(); ++i)
             if (isUnclear[i]) all.push_back(m_Triangles[i]->TableIndex);
@@ -276,8 +256,6 @@ public:
     }
 
 private:
-    static constexpr std::size_t MostPairs = 2000;  // for a group; about ten times as many as in usual meshes
-
     FloatBox BoxAround(const Triangle& t) const {
         FloatBox box;
         for (const std::size_t axis : {0, 1, 2}) {
@@ -317,34 +295,30 @@ private:
 
     // Each node of the second level has eight groups of triangles.
     bool IsClear(std::uint32_t node) const {
+        constexpr std::size_t MostPairs = 2000;  // for a group; about ten times as many as in usual meshes
         return ForEachPair(
             node, [&](std::uint32_t i, std::uint32_t j) { return AreClear(*m_Triangles[i], *m_Triangles[j]); },
-            MostPairs, [](std::uint32_t) { return false; });
+            MostPairs);
     }
 
-    // Calls visit(place, place) for pairs whose boxes meet, until it returns false. Where it does, or a group has too
-    // many pairs, goesOn(group) tells whether to go on behind it. Returns whether it always did.
-    template <class Visit, class GoesOn>
-    bool ForEachPair(std::uint32_t node, const Visit& visit, std::size_t mostPairs, const GoesOn& goesOn) const {
+    // Calls visit(place, place) for pairs whose boxes meet, until it returns false or a group has too many
+    // pairs. Returns whether neither was so.
+    template <class Visit>
+    bool ForEachPair(std::uint32_t node, const Visit& visit, std::size_t mostPairs = ~std::size_t{0}) const {
         const std::uint32_t first = Fanout * node, last = std::min(first + Fanout, std::uint32_t(m_Levels[0].size()));
         if (IsOneSheet(m_Levels[1][node].GetAll(), first, last)) return true;
         for (std::uint32_t group = first; group < last; ++group)
-            if (!IsOneSheet(m_Levels[0][group].GetAll(), group, group + 1) && !VisitPairs(group, visit, mostPairs) &&
-                !goesOn(group))
+            if (!IsOneSheet(m_Levels[0][group].GetAll(), group, group + 1) && !VisitPairs(group, visit, mostPairs))
                 return false;
         return true;
     }
 
     // Whether the surface around a box, which has these groups, is smooth and passes through it only once.
     bool IsOneSheet(const FloatBox& box, std::uint32_t first, std::uint32_t last) const {
+        constexpr double Steepest = 1.0, LeastCosine = 0.71;  // 45 degrees from the mean normal
         GVector3 normal;
         for (std::uint32_t group = first; group < last; ++group) m_Normals[group].AddTo(normal);
-        return IsOneSheet(box, normal.Normalized());
-    }
-    bool IsOneSheet(const FloatBox& box, const GVector3& normal) const {
-        constexpr double Steepest = 1.0, SurelyClear = 0.71;  // 45 degrees from the mean normal
-        constexpr double NotCrowded = 0.2;                    // noise makes single triangles steeper
-        const double leastCosine = m_Gap > 0.0 ? NotCrowded : SurelyClear;
+        normal = normal.Normalized();
         // Off the middle, where a regular mesh often has a vertex or an edge.
         constexpr std::array<double, 3> Place{0.5137, 0.4871, 0.5219};
         constexpr double Farthest = 0.53;  // a little more than from there to any face
@@ -376,7 +350,7 @@ private:
         return ForEachGroup(0, meet, [&](std::uint32_t group) {
             const EightBoxes& boxes = m_Levels[0][group];
             const std::uint32_t near = meet(boxes);
-            if (near & m_Normals[group].Beyond(float(leastCosine), direction)) return false;
+            if (near & m_Normals[group].Beyond(float(LeastCosine), direction)) return false;
             std::uint32_t onLine = near & boxes.NearLine(lineOrigin, direction, 0.0f);
             for (; onLine != 0; onLine &= onLine - 1)
                 sheets += IsMetBy(*m_Triangles[Fanout * group + std::uint32_t(std::countr_zero(onLine))],
@@ -417,32 +391,12 @@ private:
     }
 
     bool AreClear(const Triangle& a, const Triangle& b) const {
-        if (m_Gap > 0.0) return AreParted(a, b, m_Gap) || AreBeside(a, b);
         constexpr double Safety = 100.0;  // so that no rounding of the exact answer matters
         const double margin = Safety * m_Accuracy;
         return a.Neighbor[0] == &b || a.Neighbor[1] == &b || a.Neighbor[2] == &b || AreParted(a, b, margin) ||
                !DoShareSegment(a, b, m_Accuracy);
     }
 
-    // Whether two triangles may be neighbours in one sheet, or nearly so: around a vertex, side by side, or on either
-    // side of an edge or a hollow.
-    static bool AreBeside(const Triangle& a, const Triangle& b) {
-        constexpr double LeastCosine = -0.1, LeastOfLevel = 0.3;  // between the normals
-        const double cosine = Dot(a.GetNormal(1), b.GetNormal(1));
-        if (!(cosine > LeastCosine)) return false;
-        const auto isCorner = [&](const MeshVertex* v) { return b.FindVertexIndex(v) >= 0; };
-        if (std::any_of(a.Vertex, a.Vertex + 3, isCorner)) return true;
-        if (cosine > LeastOfLevel && (HasBeyondAnEdge(a, b, 0.0) || HasBeyondAnEdge(b, a, 0.0))) return true;
-        const auto isAbove = [](const Triangle& t, const Triangle& other, double side) {
-            const GVector3 normal = t.GetNormal(1);
-            return std::ranges::all_of(other.Vertex, [&](const MeshVertex* v) {
-                return side * Dot(v->Position - t.Corner(0), normal) >= 0.0;
-            });
-        };
-        return (isAbove(a, b, 1.0) && isAbove(b, a, 1.0)) || (isAbove(a, b, -1.0) && isAbove(b, a, -1.0));
-    }
-
-    double m_Gap;
     GPointDouble m_Centre;
     double m_Accuracy = 0.0, m_Widening = 0.0;
     std::vector<const Triangle*> m_Triangles;
@@ -464,12 +418,6 @@ std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<s
     const auto overlapping = FindOverlapping(mesh, triangles, progress);
     if (overlapping && overlapping->empty()) return {};
     return Tree(mesh, overlapping ? *overlapping : triangles, progress).FindUnclear(progress);
-}
-
-std::vector<std::uint32_t> FindCrowded(const MeshCore& mesh, double gap, Thermometer* progress) {
-    std::vector<std::uint32_t> all(mesh.Triangles.size());
-    std::iota(all.begin(), all.end(), 0u);
-    return Tree(mesh, all, progress, gap).FindUnclear(progress);
 }
 
 bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {

@@ -25,9 +25,6 @@ std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<
 std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
                                        Thermometer* progress);
 
-// Those that may come closer than a gap to another part of the surface, as in thin walls.
-std::vector<std::uint32_t> FindCrowded(const MeshCore& mesh, double gap, Thermometer* progress);
-
 // The pairs that GetIntersections finds, as far as one of the two is marked, by their indices in ascending order. Looks
 // only at these triangles, among which must be all whose boxes meet that of a marked one. Needs no octree.
 // (GPolyhedronSelfIntersection.cpp)

@@ -158,6 +158,7 @@ void CrossingSearch::RemoveTriangle(const Triangle* t) {
     if (place == NoPlace) return;
     m_Places[place] = nullptr;
     AppendLarge(m_Free, FreePlace{Stretch(*t), place});
+    Update(Root(), place);
 }
 
 // Into the place whose former triangle was most like it, of the last ones.

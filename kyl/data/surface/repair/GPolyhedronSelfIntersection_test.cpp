@@ -226,26 +226,6 @@ TEST(GPolyhedronSelfIntersection, FlatCrossingsAreNoClearSurface) {
     }
 }
 
-// Between two balls the wall is 0.01 thick on one side, and 0.59 on the other.
-TEST(FindCrowded, OnlyWhatComesNearAnotherPart) {
-    const GVector3 shift(0.29, 0.0, 0.0);
-    const GPolyhedron outer = Shapes::Sphere(4),
-                      balls = Shapes::Together(outer, Shapes::Moved(Shapes::Sphere(4, 0.7), shift));
-    constexpr double Edge = 0.08;
-    for (const double gap : {0.06, 0.3}) {
-        const std::vector<std::uint32_t> crowded = Details::FindCrowded(balls, gap, nullptr);
-        const std::set<std::uint32_t> found(crowded.begin(), crowded.end());
-        for (const Triangle* const t : balls.Triangles) {
-            const GVector3 centre((t->Corner(0) + t->Corner(1) + t->Corner(2)) / 3.0);
-            const bool isOuter = t->TableIndex < outer.Triangles.size();
-            const double distance = isOuter ? (centre - shift).Length() - 0.7 : 1.0 - centre.Length();
-            const bool isNear = distance<gap - Edge / 2, isFar = distance> 1.8 * gap + 2 * Edge;
-            EXPECT_FALSE(found.contains(t->TableIndex) ? isFar : isNear) << gap << ' ' << distance;
-        }
-        EXPECT_TRUE(Details::FindCrowded(outer, gap, nullptr).empty());
-    }
-}
-
 TEST(GPolyhedronSelfIntersection, GroupsComeLargestFirst) {
     GPolyhedron mesh = Shapes::Sphere(3);
     Add(mesh, Shapes::Cube(0.01), {0.0, 0.0, -1.0});
