@@ -105,13 +105,6 @@ void Merge(const Pairs& added, Pairs& pairs) {
 
 }  // namespace
 
-std::vector<GPointDouble> PlacesOf(const MeshCore& mesh) {
-    std::vector<GPointDouble> places;
-    places.reserve(mesh.Vertices.size());
-    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
-    return places;
-}
-
 void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
     const auto isClear = [&](const std::vector<unsigned>& triangles) {
         ThrowIfStopped(progress);

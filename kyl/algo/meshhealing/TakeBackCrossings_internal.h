@@ -3,7 +3,6 @@
 
 #include <vector>
 
-#include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -13,8 +12,5 @@ namespace kyl::Algo::MeshHealing::Details {
 // turn a triangle over, the rest of its corners too. Surfaces that crossed before are left alone there. Throws
 // Exception::E_Escape after a stop, with nothing changed.
 void TakeBackCrossings(GPolyhedron& mesh, const std::vector<GPointDouble>& formerPlaces, Thermometer* progress);
-
-// Of all vertices, by their table indices.
-std::vector<GPointDouble> PlacesOf(const MeshCore& mesh);
 
 }  // namespace kyl::Algo::MeshHealing::Details

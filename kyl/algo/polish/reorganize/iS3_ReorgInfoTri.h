@@ -6,7 +6,6 @@
 #pragma once
 
 #include <array>
-#include <cmath>
 #include <cstdint>
 #include <deque>
 #include <vector>
@@ -70,7 +69,6 @@ struct iS3_ReorgInfoTri {
     GVector3 EdgeDir[3];        // of length 1, or null
     double EdgeValues[3] = {};  // see EdgeValue; 0: not computed, or not to be flipped
     double SweptVolume = 0.0;
-    double MostHeight = HUGE_VAL;    // by which a flip may move the surface
     BorderLinks* Borders = nullptr;  // of the mesh, borrowed; without them, flips beside large fans are slow
     FlipChain* Chain = nullptr;      // borrowed; with it, no flips make triangles cross or lie on each other
     // Each has a byte of its own, so that threads may write different ones.

@@ -11,8 +11,8 @@
 #include <optional>
 
 #include "kyl/algo/polish/reorganize/BorderLinks_internal.h"
-#include "kyl/algo/polish/reorganize/FlipsWayBack_internal.h"
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -131,23 +131,33 @@ bool MayGoOn(double gain, const Triangle& t, int edge, int depth) {
 }
 
 // A triangle and its record as they were.
-struct Saved : SavedTriangle {
-    explicit Saved(Triangle& t) : SavedTriangle(t), Info(*Record::Of(&t)) {}
-
-    void Restore() const {
-        SavedTriangle::Restore();
-        *Record::Of(&Tri) = Info;
+struct Saved {
+    explicit Saved(Triangle& t)
+        : Tri(t),
+          Vertex(std::to_array(t.Vertex)),
+          Neighbor(std::to_array(t.Neighbor)),
+          Flags(t.Flags),
+          Info(*Record::Of(&t)),
+          Coordinates(Data::Surface::TextureCoordinatesOf(t)) {
+        if (Coordinates) FormerCoordinates = *Coordinates;
     }
 
-    Record Info;
-};
+    void Restore() const {
+        std::copy(Vertex.begin(), Vertex.end(), Tri.Vertex);
+        std::copy(Neighbor.begin(), Neighbor.end(), Tri.Neighbor);
+        Tri.Flags = Flags;
+        *Record::Of(&Tri) = Info;
+        if (Coordinates) *Coordinates = *FormerCoordinates;
+    }
 
-// How far the surface moves where an edge is flipped: between the edge and the one that would cross it.
-double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back) {
-    const GPointDouble &from = t.Corner(edge), &tip = t.Corner(PreviousCorner(edge));
-    const GVector3 across = other.Corner(PreviousCorner(back)) - tip;
-    return std::abs(Dot(Cross(t.Corner(NextCorner(edge)) - from, across).Normalized(), tip - from));
-}
+    Triangle& Tri;
+    std::array<MeshVertex*, 3> Vertex;
+    std::array<Triangle*, 3> Neighbor;
+    std::uint8_t Flags;
+    Record Info;
+    Data::ExtraData::TriangleUVCoords* const Coordinates;  // of its texture, or null
+    std::optional<Data::ExtraData::TriangleUVCoords> FormerCoordinates;
+};
 
 // One flip, from its trial to being kept or undone.
 class Flip {
@@ -168,7 +178,6 @@ public:
 
     // True when the flip is done; else nothing is changed. The gain is that of the chain before it.
     bool Try(double gain, bool mayWorsen, int depth, double parallelTolerance, const GVector3* direction) {
-        if (HeightOfFlip(t1, e, t2, j) > r1.MostHeight) return false;
         const GVector3 diagonal = (a.Position - b.Position).Normalized();
         GVector3 normal1, normal2;
         if (normal1.VectProdParal(r2.EdgeDir[j1], diagonal, parallelTolerance) ||

@@ -13,7 +13,6 @@
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
-#include "kyl/algo/polish/reorganize/FlipsWayBack_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
@@ -22,7 +21,6 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
-#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -38,7 +36,6 @@ using Data::Surface::DuringWork;
 using Data::Surface::KeepCarriedData;
 using Data::Surface::MeshEdit;
 using Data::Surface::ScratchClaim;
-using MeshHealing::Details::PlacesOf;
 using ExitCode = MeshSmoothing::ExitCode;
 using Input = MeshSmoothing::Input;
 using NormalUpdate = MeshCore::NormalUpdate;
@@ -64,6 +61,11 @@ bool HasReach(const Input& in) {
     return in.MaxDistance > 0.0 && IsLimited(in, MeshSmoothing::DistanceMode::Projection);
 }
 
+// Whether the triangles are, too, though they aren't the same any more.
+bool HoldsNewTriangles(const Input& in) {
+    return HasReach(in) && !in.OriginalMesh && (in.NeighborLevel || IsRefining(in));
+}
+
 bool IsOverBudget(const Input& in, const MeshCore& mesh) {
     return in.MaximumTrianglesCount && mesh.Triangles.size() > *in.MaximumTrianglesCount;
 }
@@ -82,29 +84,13 @@ double GetIterationTime(const Input& in) {
     return MovingTime + GetLimitingTime(in) + GetFlippingTime(in) + (IsRefining(in) ? RefiningTime : 0.0);
 }
 
-// Vertices that are sound one by one may together push the surface through another one, or cut a corner off. They go
-// back towards these places until it doesn't.
-void TakeBackHarm(MeshCore& mesh, const std::vector<GPointDouble>& places, const Input& in, const Mesh& reference,
-                  Thermometer* progress) {
-    if (HasReach(in))
-        MeshHealing::Details::TakeBackDepartures(mesh, places, reference, /*isFormerMesh=*/!in.OriginalMesh,
-                                                 SlackOfTriangles * in.MaxDistance, progress);
-    MeshHealing::Details::TakeBackCrossings(mesh, places, progress);
-}
-
 constexpr std::uint32_t WorthLists = 3;  // iterations, for the lists of the triangles around each vertex
 
 // The records of one call, and the edit of the triangles that change. Its steps give false when they fail.
 class Smoother {
 public:
-    // A careful one makes no triangles cross or lie on each other.
-    Smoother(MeshCore& mesh, const Input& in, const Mesh& reference, bool isCareful)
-        : m_Mesh(mesh),
-          m_In(in),
-          m_Reference(reference),
-          m_IsCareful(isCareful),
-          m_VertexScratch(mesh),
-          m_TriangleScratch(mesh) {}
+    Smoother(MeshCore& mesh, const Input& in, const Mesh& reference)
+        : m_Mesh(mesh), m_In(in), m_Reference(reference), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
 
     bool Smooth() {
         const bool isRefining = IsRefining(m_In);
@@ -149,12 +135,10 @@ private:
     }
 
     bool Iterate(General::ThermProgress& steps) {
-        const std::vector<GPointDouble> places = PlacesOf(m_Mesh);
         Move();
         steps.Progress(MovingTime, ProgressMode::Increment);
         if (m_In.KeepDetails) GiveVolumeBack();
         Limit();
-        TakeBackIfCareful(places);
         steps.Progress(GetLimitingTime(m_In), ProgressMode::Increment);
         if (!Flip(0)) return false;
         steps.Progress(GetFlippingTime(m_In), ProgressMode::Increment);
@@ -202,26 +186,17 @@ private:
         }
     }
 
-    void TakeBackIfCareful(const std::vector<GPointDouble>& places) {
-        StopGauge onlyForStop(m_In.Thermo);
-        if (m_IsCareful) TakeBackHarm(m_Mesh, places, m_In, m_Reference, &onlyForStop);
-    }
-
     bool Flip(std::uint32_t firstIndex) {
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
+        EdgeMarks kept(m_Mesh);
         // What the vertices leave of the way.
         const double mostHeight = HasReach(m_In) ? (SlackOfTriangles - 1.0) * m_In.MaxDistance : NoLimit;
-        for (iS3_ReorgInfoTri& record : m_TriangleRecords) record.MostHeight = mostHeight;
-        EdgeMarks kept(m_Mesh);
-        MarkKeptEdges(kept, m_SharpCosine);
-        std::optional<FlipsWayBack> wayBack;
-        if (m_IsCareful) wayBack.emplace(m_Mesh);
+        MarkKeptEdges(kept, m_SharpCosine, mostHeight);
         StopGauge onlyForStop(m_In.Thermo);
         const short result = iS3_ReorgInfoTri::MakeReorg(
             m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);
         ThrowIfStopped(&onlyForStop);
-        if (wayBack) wayBack->TakeBackCrossings(&onlyForStop);
         return result == iS3_ReorgInfoTri::ReorgResult::Done;
     }
 
@@ -231,12 +206,8 @@ private:
         m_Mesh.UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
         iS3_ReorgInfoTri::ResetParamForRefine(m_Mesh, hasMoved);
         DetectEdges();
-        const auto origins = RefineTriangles(m_Mesh, m_In.RefineMaxAngle ? std::cos(m_In.RefineMaxAngle->Value) : -1.0,
-                                             DeviationShare * m_In.RefineDeviation, m_VertexRecords, m_TriangleRecords);
-        if (origins.empty()) return;
-        std::vector<GPointDouble> onEdges = PlacesOf(m_Mesh);
-        for (const auto& [v, place] : origins) onEdges[v->TableIndex] = place;
-        TakeBackIfCareful(onEdges);
+        RefineTriangles(m_Mesh, m_In.RefineMaxAngle ? std::cos(m_In.RefineMaxAngle->Value) : -1.0,
+                        DeviationShare * m_In.RefineDeviation, m_VertexRecords, m_TriangleRecords);
     }
 
     bool RefineToTheEnd(Thermometer* progress) {
@@ -254,7 +225,6 @@ private:
     MeshCore& m_Mesh;
     const Input& m_In;
     const Mesh& m_Reference;
-    const bool m_IsCareful;
     ScratchClaim<MeshVertex> m_VertexScratch;
     ScratchClaim<Triangle> m_TriangleScratch;
     iS3_SmoothInfoVrtx::Table m_VertexRecords;
@@ -266,8 +236,8 @@ private:
     std::optional<MeshEdit> m_Edit;
 };
 
-bool Smooth(MeshCore& mesh, const Input& in, const Mesh& reference, bool isCareful) {
-    Smoother smoother(mesh, in, reference, isCareful);
+bool Smooth(MeshCore& mesh, const Input& in, const Mesh& reference) {
+    Smoother smoother(mesh, in, reference);
     bool isDone = false;
     try {
         isDone = smoother.Smooth();
@@ -299,9 +269,16 @@ bool Decimate(Mesh& mesh, const Input& in) {
     return result.ExitCode != MeshQuickReduce::ExitCode::UnexpectedError;
 }
 
+std::vector<GPointDouble> PlacesOf(const Mesh& mesh) {
+    std::vector<GPointDouble> places;
+    places.reserve(mesh.GetVertexCount());
+    for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
+    return places;
+}
+
 // The mesh keeps its triangles. Each vertex is judged by itself, and at the end all together.
 bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
-    const std::vector<GPointDouble> places = PlacesOf(mesh.Convert());
+    const std::vector<GPointDouble> places = PlacesOf(mesh);
     ScopeBase restore([&] {  // after a failure or a stop
         const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);
         for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];
@@ -312,11 +289,53 @@ bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
     ProgressStages stages(in.Thermo, {AttachingTime + in.Intensity * GetIterationTime(in), takingBack});
     Input ofSmoothing = in;
     ofSmoothing.Thermo = stages.Next();
-    if (!Smooth(mesh.Convert(), ofSmoothing, reference, /*isCareful=*/false)) return false;
+    if (!Smooth(mesh.Convert(), ofSmoothing, reference)) return false;
     ThrowIfStopped(in.Thermo);
 
-    TakeBackHarm(mesh.Convert(), places, in, reference, stages.Next());
+    Thermometer* const progress = stages.Next();
+    if (HasReach(in)) {
+        assert(mesh.GetVertexCount() == places.size());
+        TakeBackDepartures(mesh.Convert(), places, reference, /*isFormerMesh=*/!in.OriginalMesh,
+                           SlackOfTriangles * in.MaxDistance, progress);
+    }
+    TakeBackCrossings(mesh.Convert(), places, progress);
     restore.Drop();
+    return true;
+}
+
+// With flips and splits, most faults have no way back: all is done again, and leaves their surroundings out.
+bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference, bool isStep) {
+    constexpr double Closely = 0.2;  // of an edge: then some triangles mostly leave the surface by more
+    const bool isHeldClosely = HasReach(in) && in.MaxDistance < Closely * mesh.ComputeAverageEdgeLength(false);
+    const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
+                                                .IsHeldToReach = HoldsNewTriangles(in),
+                                                .KeepsSurface = HoldsNewTriangles(in),
+                                                .ProgressBar = in.Thermo,
+                                                .FurtherRounds = isHeldClosely ? 0.33 : 0.1};
+    const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);  // once, not after each step
+    const std::vector<GPointDouble> formerPlaces = PlacesOf(mesh);
+    Input ofRound = in;
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        ofRound.Thermo = progress;
+        std::vector<MeshVertex*> kept;
+        for (std::uint32_t i = 0; i < stays.size(); ++i)
+            if (stays[i] && mesh.GetVertex(i).GetAttribSelect()) kept.push_back(&mesh.GetVertex(i));
+        const ScopeBase selectAgain([&kept] {
+            for (MeshVertex* const v : kept) v->SetAttribSelect(1);
+        });
+        for (MeshVertex* const v : kept) v->SetAttribSelect(0);
+        // Only an exception brings the mesh back as it was.
+        if (!Smooth(mesh.Convert(), ofRound, reference))
+            throw Exception::E_Exception("The edges could not be flipped.");
+        if (!HoldsNewTriangles(in)) return;
+        std::vector<GPointDouble> places = PlacesOf(mesh);  // new vertices stay
+        assert(places.size() >= formerPlaces.size());
+        std::ranges::copy(formerPlaces, places.begin());
+        MeshHealing::Details::TakeBackDepartures(mesh.Convert(), places, reference, /*isFormerMesh=*/true, rules.Reach,
+                                                 progress);
+    };
+    if (!isStep) return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
+    work({}, in.Thermo);
     return true;
 }
 
@@ -347,13 +366,8 @@ ExitCode Run(const Input& in, Mesh& mesh, bool isStep) {
         carried = KeepCarriedData(mesh.Convert(), onlyMoves ? DuringWork::OnlyMoved : DuringWork::SetAside);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
     if (IsRefining(in)) edit.emplace(mesh.Convert());
-    const auto smooth = [&](Mesh& whole) {  // flips and splits have no way back: each step is judged by itself
-        const MeshEdit once(whole.Convert(), MeshEdit::Octree::RebuildInBackground);
-        return Smooth(whole.Convert(), ofSmoothing, reference, /*isCareful=*/!isStep);
-    };
-    if (!(!makesTriangles ? SmoothInPlace(mesh, ofSmoothing, reference)
-          : isStep        ? smooth(mesh)
-                          : Data::Surface::Details::WorkOn(mesh, {}, smooth)))
+    if (!(makesTriangles ? SmoothWithNewTriangles(mesh, ofSmoothing, reference, isStep)
+                         : SmoothInPlace(mesh, ofSmoothing, reference)))
         return ExitCode::SmoothingFailed;
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;

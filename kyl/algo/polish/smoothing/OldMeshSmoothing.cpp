@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
-#include "kyl/algo/polish/reorganize/FlipsWayBack_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing_internal.h"
@@ -21,7 +21,6 @@
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/data/surface/TrianglesOfVertices_internal.h"
-#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -36,7 +35,6 @@ using Data::Surface::DuringWork;
 using Data::Surface::KeepCarriedData;
 using Data::Surface::MeshEdit;
 using Data::Surface::ScratchClaim;
-using MeshHealing::Details::PlacesOf;
 
 namespace {
 
@@ -48,9 +46,7 @@ constexpr double NearlyAll = 0.95;     // of the vertices: from here on, all nor
 // The records of one call, and the edit of the triangles that change.
 class Smoother {
 public:
-    // A careful one makes no triangles cross or lie on each other.
-    Smoother(GPolyhedron& mesh, bool isCareful)
-        : m_Mesh(mesh), m_IsCareful(isCareful), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
+    explicit Smoother(GPolyhedron& mesh) : m_Mesh(mesh), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
 
     void Attach() {
         bool isAllSelected = true;
@@ -98,9 +94,6 @@ public:
         auto origins = SplitEdgesByDihedralAngle(m_Mesh, progress, lowAngle, highAngle, mostMoved, m_VertexRecords,
                                                  m_TriangleRecords);
         m_MovingCount += m_Mesh.Vertices.size() - before;
-        std::vector<GPointDouble> onEdges = PlacesOf(m_Mesh);
-        for (const auto& [v, place] : origins) onEdges[v->TableIndex] = place;
-        TakeBackIfCareful(onEdges, progress);
         if (!onlyMoveAfterwards) return {};
         const auto exchangePlaces = [&origins] {
             for (auto& [v, place] : origins) std::swap(v->Position, place);
@@ -129,7 +122,6 @@ public:
     // False when links between triangles are broken.
     bool Move(short mode, double factor, double maximumDisplacement, bool withFlips, Thermometer* progress) {
         General::ThermProgress steps(progress, 4);
-        const std::vector<GPointDouble> places = PlacesOf(m_Mesh);
         StoreNormals(mode != iS3_SmoothInfoVtx::Free, withFlips);
         steps.Progress(1, ProgressMode::Increment);
         const std::vector<unsigned> counts = iS3_SmoothInfoVtx::ComputeMovement(m_Mesh, m_Around, mode, factor);
@@ -141,7 +133,6 @@ public:
             iS3_SmoothInfoVtx::ApplyMovement2(m_Mesh, m_Around, counts, maximumDisplacement);
         if (!iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh)) return false;
         iS3_SmoothInfoVtx::CorrectSwappedFacets(m_Mesh);
-        TakeBackIfCareful(places, progress);
         steps.Progress(2, ProgressMode::Increment);
         return true;
     }
@@ -152,22 +143,11 @@ public:
             m_Seed = iS3_ReorgInfoTri::FindFarthestTriangle(m_Mesh, m_Working);
         }
         EdgeMarks kept(m_Mesh);
-        MarkKeptEdges(kept, FoldCosine);
-        for (iS3_ReorgInfoTri& record : m_TriangleRecords) record.MostHeight = mostMoved;
-        std::optional<FlipsWayBack> wayBack;
-        if (m_IsCareful) wayBack.emplace(m_Mesh);
-        if (!iS3_ReorgInfoTri::FlipWorstEdges(m_Working, m_Seed, budget, parallelTolerance, progress)) return false;
-        StopGauge onlyForStop(progress);
-        if (wayBack) wayBack->TakeBackCrossings(&onlyForStop);
-        return true;
+        MarkKeptEdges(kept, FoldCosine, mostMoved);
+        return iS3_ReorgInfoTri::FlipWorstEdges(m_Working, m_Seed, budget, parallelTolerance, progress);
     }
 
 private:
-    void TakeBackIfCareful(const std::vector<GPointDouble>& places, Thermometer* progress) {
-        StopGauge onlyForStop(progress);
-        if (m_IsCareful) MeshHealing::Details::TakeBackCrossings(m_Mesh, places, &onlyForStop);
-    }
-
     // A vertex at which a free edge starts loses its record here.
     static bool HasMovableCorner(const Triangle& t) {
         bool isFound = false;
@@ -208,7 +188,6 @@ private:
     }
 
     GPolyhedron& m_Mesh;
-    const bool m_IsCareful;
     ScratchClaim<MeshVertex> m_VertexScratch;
     ScratchClaim<Triangle> m_TriangleScratch;
     iS3_SmoothInfoVtx::Table m_VertexRecords;
@@ -237,8 +216,8 @@ struct Settings {
     bool HasSplits() const { return HighAngle > LowAngle && Iterations > 0; }
 };
 
-Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress, bool isCareful = false) {
-    Smoother smoother(mesh, isCareful);
+Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
+    Smoother smoother(mesh);
     bool isGood = true;
     try {
         ScopeBase carried;
@@ -269,23 +248,28 @@ Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress, bool i
 
 // The triangles stay the same, so vertices can go back one by one where some have come to cross.
 Code SmoothInPlace(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
-    const std::vector<GPointDouble> places = PlacesOf(mesh);
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
     const Code code = Smooth(mesh, in, progress);
     StopGauge onlyForStop(progress);
     if (code == Done) MeshHealing::Details::TakeBackCrossings(mesh, places, &onlyForStop);
     return code;
 }
 
-// Flips and splits have no way back, so each step is judged by itself.
+// With flips and splits, all is done again, and leaves out the surroundings of what has come to cross.
 Code SmoothWithNewTriangles(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
     Code code = Done;
-    const auto work = [&](Mesh& whole) {
-        const MeshEdit once(whole.Convert(), MeshEdit::Octree::RebuildInBackground);
-        return (code = Smooth(whole.Convert(), in, progress, /*isCareful=*/true)) == Done;
+    const auto work = [&](const std::vector<bool>& stays, Thermometer* ofRound) {
+        std::vector<MeshVertex*> kept;
+        for (std::uint32_t i = 0; i < stays.size(); ++i)
+            if (stays[i] && mesh.Vertices[i]->GetAttribSelect()) kept.push_back(mesh.Vertices[i]);
+        for (MeshVertex* const v : kept) v->SetAttribSelect(0);
+        code = Smooth(mesh, in, ofRound);
+        for (MeshVertex* const v : kept) v->SetAttribSelect(1);
     };
     Mesh handle(&mesh, Data::Conversion::DontTakeOwnership());
-    Data::Surface::Details::WorkOn(handle, {}, work);
-    return code;
+    const bool isHarmless = MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = progress}, work);
+    return isHarmless ? code : Failed;
 }
 
 constexpr double WholeWay = 1.0, ParallelTolerance = 0.1;

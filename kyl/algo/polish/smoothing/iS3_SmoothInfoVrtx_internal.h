@@ -25,8 +25,9 @@ constexpr double FoldCosine = -0.9;  // between normals: 154 degrees. Beyond, an
 // The cosine between normals below which an edge is sharp. The angle 0 leaves only folds.
 double SharpCosineOf(Unit::Radian angle);
 
-// Marks the edges that flips must leave: sharp ones. Folds aren't marked, since flips may mend them.
-void MarkKeptEdges(EdgeMarks& marks, double sharpCosine);
+// Marks the edges that flips must leave: sharp ones, and those whose flip would move the surface by more than a
+// distance. Folds aren't marked, since flips may mend them.
+void MarkKeptEdges(EdgeMarks& marks, double sharpCosine, double distance);
 
 struct iS3_SmoothInfoVrtx {
     using TrianglesOfVertices = Data::Surface::TrianglesOfVertices;
@@ -80,10 +81,8 @@ struct iS3_SmoothInfoVrtx {
 // One pass of splits (RefineTriangles.cpp), at the edges that may be split and lie in selected triangles only: where
 // the curve over the edge departs from it by the deviation (negative for none), or one of its triangles has a cosine
 // below cosMax with a neighbour. The others are LeftWhole afterwards. The normals of the vertices and of the triangles'
-// records are current; what is new gets records in the tables. Gives the new vertices, and where on the former surface
-// each was made.
-std::vector<std::pair<MeshVertex*, GPointDouble>> RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation,
-                                                                  iS3_SmoothInfoVrtx::Table& vertexRecords,
-                                                                  iS3_ReorgInfoTri::Table& triangleRecords);
+// records are current; what is new gets records in the tables.
+void RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation, iS3_SmoothInfoVrtx::Table& vertexRecords,
+                     iS3_ReorgInfoTri::Table& triangleRecords);
 
 }  // namespace kyl::Algo::Polish
