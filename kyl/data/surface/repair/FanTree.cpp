@@ -19,7 +19,7 @@ FanTree::FanTree(const MeshShape& shape, const std::vector<std::uint32_t>& trian
     std::vector<std::uint32_t> others;
     for (const std::uint32_t t : triangles) {
         const std::uint32_t center = std::ranges::max(shape.Corners[t], {}, [&](std::uint32_t v) { return counts[v]; });
-        (counts[center] < LargeFan ? others : fans[center]).push_back(t);
+        (counts[center] < LargeFan || IsFlat(center, t) ? others : fans[center]).push_back(t);
     }
     const auto cornersOf = [this](std::uint32_t t) { return CornersOf(t); };
     m_Others = SliverTree(others, cornersOf, margin, onlyForStop);
@@ -47,19 +47,22 @@ SliverTree::Corners FanTree::CornersOf(std::uint32_t t) const {
     return {m_Shape.Places[a], m_Shape.Places[b], m_Shape.Places[c]};
 }
 
+double FanTree::HeightFrom(std::uint32_t vertex, std::uint32_t t) const {
+    const std::array<std::uint32_t, 3>& corners = m_Shape.Corners[t];
+    const auto k = std::size_t(std::ranges::find(corners, vertex) - corners.begin());
+    const GPointDouble &a = m_Shape.Places[corners[(k + 1) % 3]], &b = m_Shape.Places[corners[(k + 2) % 3]];
+    return Cross(a - m_Shape.Places[vertex], b - m_Shape.Places[vertex]).Length() / (b - a).Length();
+}
+
 GBBox FanTree::DirectionsFrom(std::uint32_t vertex, std::uint32_t t) const {
     constexpr double Rounding = 1e-12;
     constexpr double MostSquare = 2.0;  // of the way between two directions: from there on, any may lie between them
-    std::vector<GVector3> ways, directions;
-    for (const std::uint32_t v : m_Shape.Corners[t]) {
-        if (v == vertex) continue;
-        ways.push_back(m_Shape.Places[v] - m_Shape.Places[vertex]);
-        directions.push_back(ways.back().Normalized());
-    }
+    std::vector<GVector3> directions;
+    for (const std::uint32_t v : m_Shape.Corners[t])
+        if (v != vertex) directions.push_back((m_Shape.Places[v] - m_Shape.Places[vertex]).Normalized());
     const double square = directions.size() == 2 ? (directions[1] - directions[0]).SquareLength() : MostSquare;
     if (!(square < MostSquare)) return {{-1.0, -1.0, -1.0}, {1.0, 1.0, 1.0}};
-    const double height = Cross(ways[0], ways[1]).Length() / (ways[1] - ways[0]).Length();
-    const double turn = m_Margin > 0.0 ? m_Margin / height : 0.0;  // at the far edge
+    const double turn = m_Margin > 0.0 ? m_Margin / HeightFrom(vertex, t) : 0.0;  // at the far edge
     GBBox box;
     for (const GVector3& direction : directions) box.Update(GPointDouble(direction.x, direction.y, direction.z));
     return Widened(box, square / 6.0 + Rounding + turn);  // the arc between them bulges by less

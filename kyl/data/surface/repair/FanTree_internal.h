@@ -41,7 +41,7 @@ public:
         m_FanBoxes.ForEachMeeting(box, [&](std::uint32_t i) {
             const Fan& fan = m_Fans[i];
             if (from >= fan.First + fan.Directions.CountTriangles()) return;
-            if (IsAround(fan.Center, t))
+            if (IsAround(fan.Center, t) && !IsFlat(fan.Center, t))
                 fan.Directions.ForEachMeeting(DirectionsFrom(fan.Center, t), visitOne,
                                               std::max(from, fan.First) - fan.First);
             else if (isOn)
@@ -68,6 +68,9 @@ private:
     bool IsAround(std::uint32_t vertex, std::uint32_t t) const {
         return std::ranges::find(m_Shape.Corners[t], vertex) != m_Shape.Corners[t].end();
     }
+    double HeightFrom(std::uint32_t vertex, std::uint32_t t) const;  // over the other two corners
+    // Within the margin, any direction leads there: as a member of a fan, it would meet all others.
+    bool IsFlat(std::uint32_t vertex, std::uint32_t t) const { return HeightFrom(vertex, t) < m_Margin; }
     GBBox DirectionsFrom(std::uint32_t vertex, std::uint32_t t) const;  // those of length 1
 
     const MeshShape& m_Shape;
