@@ -76,7 +76,7 @@ public:
                 Math::Projection::ProjPtLine(foot, v->Position, t->Corner(k), t->Corner(NextCorner(k)), 0);
             const double square = (v->Position - foot).SquareLength();
             if (t->Neighbor[k] || !(along > 0.0 && along < 1.0) || square > m_SquareReach ||
-                !HasBorderAlong(v, *t, k, square <= m_SquareTolerance ? Skins::Sewn : m_Skins))
+                !HasBorderAlong(v, *t, k, square <= m_SquareTolerance))
                 continue;
             if (!found || std::abs(square - best.m_Score) < std::abs(found->SquareDistance - best.m_Score))
                 found = {v, t, k, square};
@@ -112,8 +112,9 @@ private:
 
     // Whether a free edge at the vertex goes on beside that of a triangle, as on the other side of a crack. Where it
     // leads away, as from the rim of a flap that only touches, a split would give other edges a third triangle.
-    bool HasBorderAlong(const MeshVertex* v, const Triangle& beside, int edge, Skins skins) const {
-        constexpr double Over = 0.99;  // the cosine of the angle between two skins, at least
+    bool HasBorderAlong(const MeshVertex* v, const Triangle& beside, int edge, bool doMeet) const {
+        // The cosine of the angle between two skins, at least. Those that meet may do so in a sharp edge.
+        const double over = doMeet ? 0.9999 : 0.99;
         const GPointDouble &a = beside.Corner(edge), &b = beside.Corner(NextCorner(edge));
         const auto goesOn = [&](const Triangle& t, int k, const GPointDouble& next) {
             const GVector3 way = next - v->Position;
@@ -121,7 +122,7 @@ private:
             GPointDouble foot;
             Math::Projection::ProjPtLine(foot, place, a, b, 0);
             return !t.Neighbor[k] && (place - foot).SquareLength() <= m_SquareReach &&
-                   (skins == Skins::Sewn || Dot(Inwards(t, k), Inwards(beside, edge)) < Over);
+                   (m_Skins == Skins::Sewn || Dot(Inwards(t, k), Inwards(beside, edge)) < over);
         };
         return std::ranges::any_of(m_TrianglesAt.at(v), [&](const Triangle* t) {
             const int k = t->FindVertexIndex(v);

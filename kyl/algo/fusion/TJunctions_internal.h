@@ -6,7 +6,7 @@
 namespace kyl::Algo::Fusion::Details {
 
 // The two skins of a sheet lie over each other. Where their rims are within reach, they can be sewn together; or they
-// stay apart, unless they meet within the tolerance.
+// stay apart, unless they meet in a sharp edge, within the tolerance.
 enum class Skins { Sewn, Apart };
 
 // Splits the nearest free edge within reach of each border vertex at that vertex, which doesn't move. The parts inherit

@@ -1,7 +1,7 @@
 // Healing asks first what of the mesh has an inside (Solids.cpp). All that has becomes one outer surface, by how often
-// the solids wind around each place (OuterSurface.cpp): so a wall goes if it has solid on both sides, and nothing else
-// decides. The other sheets are joined at their borders and cut where they cross (Sheets.cpp); all of them stay that
-// lie outside.
+// the solids wind around each place (data/surface/boolean/OuterSurface.cpp): so a wall goes if it has solid on both
+// sides, and nothing else decides. The other sheets are joined at their borders and cut where they cross (Sheets.cpp);
+// all of them stay that lie outside.
 //
 // The engine in Details runs lists of steps, keeps the log and shares the progress; StepRunners.cpp does the work.
 // Pieces that cross are one part, so parts have nothing to do with each other and can be worked on side by side.

@@ -758,6 +758,14 @@ TEST(HealMesh, AnOpenBoxKeepsItsBottomOnAFloor) {
     }
 }
 
+TEST(HealMesh, ASheetStaysWholeWhoseDoubleFacesTheOtherWay) {
+    const GPolyhedron up = Patch(4, 4, [](double u, double v) { return GPointDouble(4 * u, 4 * v, 0); });
+    for (const int cells : {1, 2, 3}) {
+        const GPolyhedron down = Patch(cells, cells, [](double u, double v) { return GPointDouble(4 * v, 4 * u, 0); });
+        EXPECT_NEAR(Healed(Together(up, down), 1e-4).ComputeSurface(), 16.0, 1e-9);
+    }
+}
+
 TEST(HealMesh, AShelfThatIsThereTwiceStaysOnceBetweenItsWalls) {
     const GPolyhedron walls =
         Without(GriddedCube(4, 4), [](const GPointDouble& p) { return p.z < 0.001 || p.z > 3.999; });
