@@ -161,6 +161,10 @@ TEST(OuterSurface, IsTheSameOnAnyNumberOfThreads) {
     EXPECT_EQ(one, eight);
 }
 
+TEST(OuterSurface, NothingIsLeftOfTrianglesBackToBack) {
+    EXPECT_TRUE(Cut(Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 1}})).Triangles.empty());
+}
+
 TEST(OuterSurface, NeedsAClosedSurfaceAndTime) {
     EXPECT_TRUE(OuterSurfaceOf(Sheet(2, 2), 0.0, nullptr).Meshes.empty());
     EXPECT_TRUE(OuterSurfaceOf(Together(Cube(), Sheet(2, 2)), 0.0, nullptr).Meshes.empty());

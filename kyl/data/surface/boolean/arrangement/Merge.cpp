@@ -46,9 +46,10 @@ struct Borders {
             }
         }
         ParallelForEach(Indices(Joints), [&](std::size_t v) {
+            if (Joints[v].Count != 2) return;
             const auto& [a, b] = Joints[v].Ends;
             const View& view = solids.Faces[facets[Joints[v].Beside].Origin].Seen;
-            Joints[v].IsIdle = Joints[v].Count == 2 && view.FindTurn(*a, *solids.Vertices[v], *b) == 0;
+            Joints[v].IsIdle = view.FindTurn(*a, *solids.Vertices[v], *b) == 0;
         });
     }
 
