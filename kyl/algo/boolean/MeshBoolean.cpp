@@ -86,7 +86,7 @@ std::optional<std::vector<Mesh>> Combine(const Mesh& meshA, const Mesh& meshB, c
     // In the tips of very sharp gaps, the surface may lie on itself. Thin sheets with more folds than can go stay
     // whole.
     StopGauge onlyForStop(progress);
-    const Mesh largest = meshes[0];
+    const Mesh largest = *std::ranges::max_element(meshes, {}, &Mesh::ComputeSurface);
     for (Mesh& mesh : meshes) {
         Mesh mended = mesh;
         if (MendFolds(mended, &onlyForStop, Mending::Strict, &largest.Convert(), {&a.Get(), &b.Get()}) &&

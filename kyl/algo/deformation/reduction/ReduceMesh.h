@@ -4,14 +4,15 @@
 //
 // The topology stays, and the vertices move to where they fit best. Where triangles would come to cross or lie on each
 // other, as in thin walls, the mesh stays finer. More triangles are left then than were asked for, since the rest
-// becomes no coarser for it. A model that is stored twice in the same place gets two copies that are alike; but single
-// pieces that are there twice may hardly get coarser: HealMesh takes the second ones away. The work ends at the first
-// target that is met, or when no edge can go: then a count isn't reached, as the result tells. Corners go last, but
-// where a body is asked to have fewer triangles than its shape needs, they do. Textures, colours and extra data are
-// taken over from the surface under the new triangles. Seams of a texture keep their course as borders do. More
-// vertices are left where the colours or values of vertices change unevenly, but not where they only scatter in a fine
-// mesh: there a vertex gets the mean of the colours that it stands for, except in the second copy of a model that is
-// stored twice. Vertices that no triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
+// becomes no coarser for it. A model that is stored twice in the same place gets two copies that are alike; but one
+// that is there three times, or single pieces that are there twice, may hardly get coarser: HealMesh takes the others
+// away. The work ends at the first target that is met, or when no edge can go: then a count isn't reached, as the
+// result tells. Corners go last, but where a body is asked to have fewer triangles than its shape needs, they do.
+// Textures, colours and extra data are taken over from the surface under the new triangles. Seams of a texture keep
+// their course as borders do. More vertices are left where the colours or values of vertices change unevenly, but not
+// where they only scatter in a fine mesh: there a vertex gets the mean of the colours that it stands for, except in the
+// second copy of a model that is stored twice. Vertices that no triangle uses stay, and count. For a bound on the
+// distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>

@@ -64,7 +64,8 @@ public:
         // for an outline or a slot of the part, with Success.
         SurfaceLost = 5,
         // Stitched, but some triangles of the result lie on each other or cross, which neither mesh had: mostly at the
-        // seam, where the tolerance is longer than the edges.
+        // seam, where the tolerance is longer than the edges. A few small ones that lie back on their neighbours there
+        // pass with Success.
         SurfaceTwisted = 6,
     };
 
