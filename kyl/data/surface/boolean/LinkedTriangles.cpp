@@ -19,6 +19,18 @@ namespace {
 
 constexpr int MostFlips = 8;  // they may undo each other
 
+double LongestSquare(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+    return std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()});
+}
+// Its height over its longest side.
+double SlimnessOf(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+    const double longest = LongestSquare(a, b, c);
+    return longest > 0.0 ? Cross(b - a, c - a).Length() / longest : 0.0;
+}
+double HeightOf(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
+    return SlimnessOf(a, b, c) * std::sqrt(LongestSquare(a, b, c));
+}
+
 class Cleaner {
 public:
     Cleaner(LinkedTriangles& surface, double tolerance)
@@ -66,8 +78,8 @@ public:
                 const std::uint32_t one = byEnd[i - 1].second, other = byEnd[i].second;
                 if (byEnd[i - 1].first != byEnd[i].first || !ShareTheirEnd(one, other)) continue;
                 const std::uint32_t beyondOne = S.Twins[one], beyondOther = S.Twins[other];
-                Link(one, beyondOther);
-                Link(other, beyondOne);
+                S.Link(one, beyondOther);
+                S.Link(other, beyondOne);
                 const std::uint32_t ends[] = {one, other, S.Next(one), S.Next(other)};
                 for (const std::uint32_t h : {one, other}) RemoveFold(h);
                 starts.insert(starts.end(), std::begin(ends), std::end(ends));
@@ -101,11 +113,6 @@ private:
         return start != end || start == LinkedTriangles::New || S.Corners[h] == S.EndOf(h);
     }
 
-    void Link(std::uint32_t one, std::uint32_t other) {
-        S.Twins[one] = other;
-        S.Twins[other] = one;
-    }
-
     GVector3 Along(std::uint32_t h) const { return S.Places[S.EndOf(h)] - S.Places[S.Corners[h]]; }
 
     void Examine(std::uint32_t t) {
@@ -125,22 +132,10 @@ private:
         }
     }
 
-    static double LongestSquare(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
-        return std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()});
-    }
-    static double HeightOf(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
-        return SlimnessOf(a, b, c) * std::sqrt(LongestSquare(a, b, c));
-    }
     GVector3 NormalOf(std::uint32_t t) const {
         if (t >= S.FirstCut) return S.Normals[t - S.FirstCut];
         return GVector3(S.Places[S.Corners[3 * t]], S.Places[S.Corners[3 * t + 1]], S.Places[S.Corners[3 * t + 2]],
                         true);
-    }
-
-    // Its height over its longest side.
-    static double SlimnessOf(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
-        const double longest = LongestSquare(a, b, c);
-        return longest > 0.0 ? Cross(b - a, c - a).Length() / longest : 0.0;
     }
 
     // Joins the start of a half-edge to the nearest neighbour for which the surface moves little enough.
@@ -237,7 +232,7 @@ private:
         for (const std::uint32_t each : {h, twin}) {
             const std::uint32_t one = S.Twins[S.Next(each)], other = S.Twins[S.Previous(each)];
             if (one == S.Previous(each)) continue;
-            Link(one, other);
+            S.Link(one, other);
             beside.push_back(one);
             beside.push_back(other);
         }
@@ -273,48 +268,37 @@ private:
             Remove(outer);
             Remove(outerBeyond);
             if (one == outerBeyond) return;  // a closed pair
-            Link(one, other);
+            S.Link(one, other);
             Enqueue(one);
             Enqueue(other);
             h = one;
         }
     }
 
-    // The edge goes to the two other corners of its triangles.
     void Flip(std::uint32_t h) {
         const std::uint32_t g = S.Twins[h];
         if (g / 3 == h / 3) return;
-        const std::uint32_t hNext = S.Next(h), hPrevious = S.Previous(h), gNext = S.Next(g), gPrevious = S.Previous(g);
-        const std::uint32_t c = S.Corners[hPrevious], d = S.Corners[gPrevious];
-        const std::uint32_t bc = S.Twins[hNext], ca = S.Twins[hPrevious], ad = S.Twins[gNext], db = S.Twins[gPrevious];
+        const std::uint32_t c = S.Corners[S.Previous(h)], d = S.Corners[S.Previous(g)];
+        const std::uint32_t bc = S.Twins[S.Next(h)], ca = S.Twins[S.Previous(h)], ad = S.Twins[S.Next(g)],
+                            db = S.Twins[S.Previous(g)];
         for (const std::uint32_t each : {bc, ca, ad, db})
             if (each / 3 == h / 3 || each / 3 == g / 3) return;
         if (c == d) {  // they lie back to back, and would only hold two fans together there
             Remove(h);
             Remove(g);
-            Link(bc, db);
-            Link(ca, ad);
+            S.Link(bc, db);
+            S.Link(ca, ad);
             Enqueue(bc);
             Enqueue(ca);
             PartDoubledEdges(bc);
             return;
         }
-        // h's triangle becomes d, b, c and g's c, a, d. As a rule, the first one was thin.
         if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = NormalOf(g / 3);
-        if (!S.Origins.empty()) S.Origins[h / 3] = S.Origins[g / 3];
-        if (!S.AreOfA.empty()) S.AreOfA[h / 3] = S.AreOfA[g / 3];
         for (const std::uint32_t corner : {c, d}) S.Shifts[corner] += m_Tolerance;
-        const std::uint32_t a = S.Corners[h], b = S.Corners[g];
-        S.Corners[h] = d, S.Corners[hNext] = b, S.Corners[hPrevious] = c;
-        S.Corners[g] = c, S.Corners[gNext] = a, S.Corners[gPrevious] = d;
-        Link(h, db);
-        Link(hNext, bc);
-        Link(g, ca);
-        Link(gNext, ad);
-        Link(hPrevious, gPrevious);
+        S.Flip(h);
         Enqueue(h);
         Enqueue(g);
-        PartDoubledEdges(hPrevious);
+        PartDoubledEdges(S.Previous(h));
     }
 
     struct Target {
@@ -352,6 +336,38 @@ bool LinkedTriangles::IsClosed() const {
             return false;
     }
     return true;
+}
+
+void LinkedTriangles::Flip(std::uint32_t h) {
+    const std::uint32_t g = Twins[h], ca = Twins[Previous(h)], db = Twins[Previous(g)];
+    if (!Origins.empty()) Origins[h / 3] = Origins[g / 3];
+    if (!AreOfA.empty()) AreOfA[h / 3] = AreOfA[g / 3];
+    // Of a, b, c and b, a, d, the first becomes d, b, c, and the second c, a, d.
+    Corners[h] = Corners[Previous(g)];
+    Corners[g] = Corners[Previous(h)];
+    Link(h, db);
+    Link(g, ca);
+    Link(Previous(h), Previous(g));
+}
+
+void LinkedTriangles::FlipFlatTriangles(std::vector<std::uint32_t> triangles, double flatness) {
+    const auto isFlat = [&](std::uint32_t a, std::uint32_t b, std::uint32_t c) {
+        return HeightOf(Places[a], Places[b], Places[c]) <= flatness;
+    };
+    while (!triangles.empty()) {
+        const std::uint32_t t = triangles.back();
+        triangles.pop_back();
+        const std::uint32_t h = std::ranges::max({3 * t, 3 * t + 1, 3 * t + 2}, {}, [&](std::uint32_t edge) {
+            return (Places[EndOf(edge)] - Places[Corners[edge]]).SquareLength();
+        });
+        const std::uint32_t g = Twins[h];
+        if (g == Nowhere || !isFlat(Corners[h], Corners[g], Corners[Previous(h)])) continue;
+        const std::uint32_t a = Corners[h], b = Corners[g], c = Corners[Previous(h)], d = Corners[Previous(g)];
+        if (isFlat(d, b, c) || isFlat(c, a, d)) continue;
+        Flip(h);
+        for (const std::uint32_t beyond : {Twins[Next(h)], Twins[g]})
+            if (beyond != Nowhere) triangles.push_back(beyond / 3);  // it may have waited for a face beside it
+    }
 }
 
 void LinkedTriangles::RemoveTraces(double tolerance) { Cleaner(*this, tolerance).RemoveTraces(); }

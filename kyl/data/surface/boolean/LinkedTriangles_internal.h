@@ -33,6 +33,16 @@ struct LinkedTriangles {
     std::uint32_t EndOf(std::uint32_t h) const { return Corners[Next(h)]; }
     // Whether each edge has two triangles, which run along it in opposite directions. For assertions.
     bool IsClosed() const;
+    void Link(std::uint32_t one, std::uint32_t other) {
+        Twins[one] = other;
+        if (other != Nowhere) Twins[other] = one;
+    }
+    // The edge goes to the two other corners of its triangles. The first one then carries what the second does.
+    void Flip(std::uint32_t h);
+
+    // Of the given triangles, those that are less high give their longest edge to the face beyond it, and become a part
+    // of that. In fans with points along a straight side, they would all lie on each other.
+    void FlipFlatTriangles(std::vector<std::uint32_t> triangles, double flatness);
 
     // Collapses edges shorter than the tolerance, flips away triangles that are less high, and cuts the surface apart
     // where it hangs together by nothing else. All this, and what follows, only along the cut.

@@ -50,10 +50,14 @@ SliverTree::Probe::Probe(const Corners& t, const SliverTree& tree, Wanted wanted
     m_PlaneMargin = wanted == Wanted::Through && isExact ? -3.0 * m_Rounding : m_Rounding;
     m_Normal = Cross(t[1] - t[0], t[2] - t[0]);
     m_IsSliver = tree.IsSliver(m_Box.GetDiagonal(), 0.5 * m_Normal.Normalize());
-    m_Height = Dot(m_Corners[0], m_Normal);
-    if (!m_IsSliver && tree.m_Nodes.empty()) return;
     const std::size_t sharp = SharpCorner(m_Corners);
     m_Along = (m_Corners[(sharp + 1) % 3] - m_Corners[sharp]).Normalized();
+    // Rounding turns the normal of a triangle that is nearly flat. Across its length, any would do for one that is.
+    constexpr double LeastSine = 0.5;
+    m_Normal -= Dot(m_Normal, m_Along) * m_Along;
+    if (!(m_Normal.Normalize() > LeastSine)) m_Normal = GVector3::FindOrthogonal(m_Along);
+    m_Height = Dot(m_Corners[0], m_Normal);
+    if (!m_IsSliver && tree.m_Nodes.empty()) return;
     m_Across = RangeAlong(Cross(m_Normal, m_Along));
 }
 

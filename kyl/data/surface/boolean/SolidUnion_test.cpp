@@ -72,6 +72,45 @@ TEST(SolidUnion, BoxesTurnedAboutAnEdgeMeetHoweverTheyLie) {
     }
 }
 
+// A plate with points along its sides, whose ends are fans from one corner: many of their triangles are flat.
+GPolyhedron PlateOfFans(unsigned perSide) {
+    const GPointDouble corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 6, 0}, {0, 6, 0}};
+    const unsigned count = 4 * perSide;
+    std::vector<GPointDouble> points;
+    for (const double height : {0.0, 1.0})
+        for (unsigned i = 0; i < count; ++i) {
+            const GPointDouble &from = corners[i / perSide], &to = corners[(i / perSide + 1) % 4];
+            points.push_back(from + double(i % perSide) / perSide * (to - from) + GVector3(0, 0, height));
+        }
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned i = 0; i < count; ++i) {
+        const unsigned next = (i + 1) % count;
+        triangles.insert(triangles.end(), {{i, next, count + next}, {i, count + next, count + i}});
+        if (i > 0 && next > 0) triangles.insert(triangles.end(), {{0, next, i}, {count, count + i, count + next}});
+    }
+    return Shapes::FromArrays(points, triangles);
+}
+
+TEST(SolidUnion, FansWithPointsAlongAStraightSide) {
+    const auto turned = [](const GPointDouble& p) {
+        const double y = p.y * std::cos(1.1) - p.z * std::sin(1.1), z = p.y * std::sin(1.1) + p.z * std::cos(1.1);
+        return GPointDouble(0.8 * p.x - 0.6 * y, 0.6 * p.x + 0.8 * y, z);
+    };
+    const auto asInAFile = [](const GPointDouble& p) { return GPointDouble(float(p.x), float(p.y), float(p.z)); };
+    for (const unsigned perSide : {4u, 24u, 104u}) {
+        SCOPED_TRACE(perSide);
+        const GPolyhedron a = Shapes::Mapped(PlateOfFans(perSide), turned),
+                          b = Shapes::Mapped(Shapes::Moved(PlateOfFans(perSide + 3), {0.3, 0.2, 0.4}), turned);
+        const double volume = 120.0 - 9.7 * 5.8 * 0.6;
+        const auto united = UniteSolids(a, b, false, nullptr);
+        EXPECT_EQ(united.size(), 1u);
+        EXPECT_NEAR(VolumeOf(united), volume, 1e-6);
+        const auto ofFiles = UniteSolids(Shapes::Mapped(a, asInAFile), Shapes::Mapped(b, asInAFile), false, nullptr);
+        EXPECT_EQ(ofFiles.size(), 1u);
+        EXPECT_NEAR(VolumeOf(ofFiles), volume, 1e-4);
+    }
+}
+
 TEST(SolidUnion, PartsThatOverlapCountOnce) {
     const GPolyhedron apart =
         Shapes::Together(Shapes::Cube(1.0, {5.0, 5.0, 5.0}), Shapes::Cube(1.0, {5.5, 5.25, 5.125}));
