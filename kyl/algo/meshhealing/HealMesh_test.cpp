@@ -1215,7 +1215,6 @@ TEST(HealMesh, ASolidOfTrianglesBelowTheToleranceStays) {
     const Mesh mesh = Together(Cube(), Moved(Sphere(3), {5.0, 0.0, 0.0}));
     const auto [output, code] = Engine::Compute({&mesh, 0.1, {MeshAnalysis}, {SuppressDegeneratedTriangles}});
     ASSERT_EQ(code, Engine::ExitCode::Success);
-    EXPECT_EQ(output.FailedPartCount, 1u);
     EXPECT_NEAR(output.Mesh.ComputeVolume(), mesh.ComputeVolume(), 1e-9);
 }
 

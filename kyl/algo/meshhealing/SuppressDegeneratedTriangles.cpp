@@ -15,8 +15,6 @@
 
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshhealing/MendFolds_internal.h"
-#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
@@ -36,7 +34,6 @@ using Data::Primitive::PreviousCorner;
 using Data::Surface::HasRepeatedCorner;
 using Data::Surface::Details::FanOf;
 using Data::Surface::Details::SeparateFans;
-using MeshRepair::Details::MergeDoubleVertices;
 using Reconstruction::CreateMesh;
 
 namespace {
@@ -114,11 +111,6 @@ public:
 private:
     std::vector<unsigned> m_Ranks, m_Places;  // by table index
     std::vector<unsigned> m_Counts;           // of the vertices in each place
-};
-
-enum class Welding {
-    AllOver,     // whatever lies within the tolerance
-    AlongEdges,  // sheets that touch keep their own vertices, and stay on each other
 };
 
 class Pass {
@@ -257,12 +249,12 @@ private:
 // The mesh between two passes. No vertex moves, nor does one come.
 class Draft {
 public:
-    Draft(const Mesh& source, double tolerance, Welding welding)
+    Draft(const Mesh& source, double tolerance)
         : m_Source(source),
           m_Tolerance(tolerance),
           m_IsVertexRemoved(source.GetVertexCount()),
-          m_VertexCount(source.GetVertexCount()) {
-        if (welding == Welding::AlongEdges) m_Order.emplace(source);
+          m_VertexCount(source.GetVertexCount()),
+          m_Order(source) {
         m_Facets.reserve(source.GetTriangleCount());
         for (const Triangle* const t : source.GetTriangles()) Add(CornersOf(*t), t);
     }
@@ -275,7 +267,7 @@ public:
         kyl::Mesh Mesh;
         std::vector<std::size_t> Facets;  // by triangle
         Vertices Originals;               // by vertex
-        std::vector<bool> AreTouching;    // by vertex; none when all may be welded
+        std::vector<bool> AreTouching;    // by vertex
     };
     Surroundings FindSurroundings() const {
         Surroundings around;
@@ -287,8 +279,7 @@ public:
             std::iota(around.Facets.begin(), around.Facets.end(), std::size_t{0});
             around.Originals.assign(m_Source.GetVertices().begin(), m_Source.GetVertices().end());
         }
-        for (const MeshVertex* const v : around.Originals)
-            around.AreTouching.push_back(m_Order && m_Order->IsTouching(*v));
+        for (const MeshVertex* const v : around.Originals) around.AreTouching.push_back(m_Order.IsTouching(*v));
         return around;
     }
 
@@ -313,7 +304,7 @@ public:
         Vertices order;
         for (const Facet& facet : m_Facets)
             if (facet.IsDegenerated) order.insert(order.end(), facet.Corners.begin(), facet.Corners.end());
-        const auto rankOf = [&](const MeshVertex* v) { return m_Order->RankOf(*v); };
+        const auto rankOf = [&](const MeshVertex* v) { return m_Order.RankOf(*v); };
         std::ranges::sort(order, {}, rankOf);
         order.erase(std::unique(order.begin(), order.end()), order.end());
         std::vector<unsigned> ranks(m_Source.GetVertexCount()), joined(order.size());
@@ -378,7 +369,7 @@ private:
     }
     void Remove(const MeshVertex& v) {
         m_IsVertexRemoved[v.TableIndex] = true;
-        if (m_Order) m_Order->Remove(v);
+        m_Order.Remove(v);
         --m_VertexCount;
     }
     void DropRemoved() {
@@ -415,11 +406,12 @@ private:
     std::vector<Facet> m_Facets;
     std::vector<bool> m_IsVertexRemoved;
     std::size_t m_VertexCount;
-    std::optional<VertexOrder> m_Order;  // when only edges are welded
+    VertexOrder m_Order;
     bool m_IsChanged = false;
 };
 
-// Those that would leave no slit: the border gets no longer without them, or the whole piece is like that.
+// Those that would leave no slit: the border gets no longer without them, or the whole piece is but a sliver and its
+// back. The facets of a long bar may all be slivers.
 std::vector<unsigned> FindRemovable(const Mesh& mesh, double tolerance) {
     std::vector<unsigned> found;
     std::vector<bool> isReached(mesh.GetTriangleCount());
@@ -431,25 +423,23 @@ std::vector<unsigned> FindRemovable(const Mesh& mesh, double tolerance) {
         if (isReached[t->TableIndex]) continue;
         std::vector<unsigned> piece;
         bool isWhole = true;
+        double area = 0.0, longest = 0.0;
         const auto isAlike = [&](const Triangle& from, int edge) {
             const bool isDegenerated = IsDegenerated(*from.Neighbor[edge], tolerance);
             isWhole &= isDegenerated;
             return isDegenerated;
         };
         Data::Surface::VisitFlooded(*mesh.Convert().Triangles[t->TableIndex], isAlike, isReached,
-                                    [&](const Triangle& member) { piece.push_back(member.TableIndex); });
-        if (isWhole) found.insert(found.end(), piece.begin(), piece.end());
+                                    [&](const Triangle& member) {
+                                        piece.push_back(member.TableIndex);
+                                        area += member.GetArea();
+                                        longest = std::max(longest, member.LongestEdge());
+                                    });
+        if (isWhole && area <= 2.0 * tolerance * longest) found.insert(found.end(), piece.begin(), piece.end());
     }
     std::ranges::sort(found);
     found.erase(std::unique(found.begin(), found.end()), found.end());
     return found;
-}
-
-// Nothing when no triangle is left.
-std::optional<Mesh> Weld(const Mesh& mesh, double tolerance) {
-    const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
-    if (code != MergeDoubleVertices::ExitCode::Success || merged.Mesh.IsEmpty()) return std::nullopt;
-    return merged.Mesh;
 }
 
 // Of places and not of order.
@@ -463,19 +453,12 @@ std::uint64_t SignatureOf(const Triangles& triangles) {
     return sum;
 }
 
-// Whether welding has joined sheets that touch: along more edges than flat triangles could tangle by themselves.
-bool HasJoinedMany(const Mesh& mesh, const Mesh& former, std::size_t degenerated) {
-    constexpr std::size_t MostOfEach = 3;
-    return FaultyEdges(mesh).NonManifold > FaultyEdges(former).NonManifold + MostOfEach * degenerated;
-}
-
-// Nothing after an error.
-std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, double tolerance, Welding welding) {
-    std::optional<Draft> draft(std::in_place, *iParam.Mesh, tolerance, welding);
+// Nothing when no triangle is left.
+std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, double tolerance) {
+    Draft draft(*iParam.Mesh, tolerance);
     std::vector<std::uint64_t> signatures;  // before each pass
-    bool areAllWelded = welding == Welding::AlongEdges;
-    for (int count = 0; count < MostPasses && draft->HasDegenerated(); ++count) {
-        const Draft::Surroundings around = draft->FindSurroundings();
+    for (int count = 0; count < MostPasses && draft.HasDegenerated(); ++count) {
+        const Draft::Surroundings around = draft.FindSurroundings();
         const Triangles degenerated = FindDegenerated(around.Mesh, tolerance);
         // Passes may flip the same triangles to and fro. Where that would end where it is now, it ends at once.
         const auto same = std::ranges::find(signatures, SignatureOf(degenerated));
@@ -489,32 +472,15 @@ std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, dou
             steps.Progress(1, ProgressMode::Increment);
             isDone &= pass.Treat(*t);
         }
-        const std::size_t vertexCount = draft->CountVertices();
-        draft->Take(pass, around);
-        if (welding == Welding::AlongEdges) draft->CollapseShortEdges();
-        if (!areAllWelded) {
-            const std::optional<Mesh> built = draft->Build(), welded = built ? Weld(*built, tolerance) : std::nullopt;
-            if (!welded) return std::nullopt;
-            if (count == 0 && HasJoinedMany(*welded, *iParam.Mesh, degenerated.size()))
-                return Clean(iParam, tolerance, Welding::AlongEdges);
-            areAllWelded = welded->GetVertexCount() == built->GetVertexCount();  // and none will come nearer
-            draft.emplace(*welded, tolerance, welding);
-        }
-        const bool isStuck = !pass.HasTreatedAny() && draft->CountVertices() == vertexCount;
+        const std::size_t vertexCount = draft.CountVertices();
+        draft.Take(pass, around);
+        draft.CollapseShortEdges();
+        const bool isStuck = !pass.HasTreatedAny() && draft.CountVertices() == vertexCount;
         if (isDone || isStuck || progress.IsStopRequested()) break;
     }
-    std::optional<Mesh> mesh = draft->Build();
+    std::optional<Mesh> mesh = draft.Build();
     if (mesh && iParam.RemoveUnrepairedTriangles) DeleteWithVertices(*mesh, FindRemovable(*mesh, tolerance));
     return mesh;
-}
-
-// Where only a flat pocket hangs on an edge, mending folds will take it off.
-bool HasJoinedSheets(const Mesh& mesh, const Mesh& former, Thermometer* progress) {
-    const FaultyEdges before(former);
-    if (!FaultyEdges(mesh).IsLessManifoldThan(before)) return false;
-    Mesh mended = mesh;
-    StopGauge onlyForStop(progress);
-    return !MendFolds(mended, &onlyForStop) || FaultyEdges(mended).IsLessManifoldThan(before);
 }
 
 Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegeneratedTriangles::Input& iParam) {
@@ -525,10 +491,7 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
     ThrowIfStopped(iParam.ProgressBar);
     if (degenerated.empty()) return {{}, ExitCode::NoDegeneratedTriangleWasFound};
 
-    std::optional<Mesh> mesh = Clean(iParam, tolerance, Welding::AllOver);
-    const bool isStopped = iParam.ProgressBar && iParam.ProgressBar->IsStopRequested();  // between two passes
-    if (mesh && !isStopped && HasJoinedSheets(*mesh, *iParam.Mesh, iParam.ProgressBar))
-        if (std::optional<Mesh> apart = Clean(iParam, tolerance, Welding::AlongEdges)) mesh = apart;
+    std::optional<Mesh> mesh = Clean(iParam, tolerance);
     if (!mesh || mesh->IsEmpty()) return {{}, ExitCode::Error};
     SeparateFans(mesh->Convert(), FanOf::CommonEdges);  // welding joins solids that touch in a point
     TidyUp(*mesh);

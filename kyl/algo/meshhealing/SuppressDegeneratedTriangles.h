@@ -2,9 +2,9 @@
 // with a height below twice the tolerance.
 //
 // Where the surface is flat, the triangle's blunt corner is taken out and the hole closed; else the edge across from it
-// is flipped. Vertices within the tolerance become one, all over the mesh; but where that would join sheets that only
-// touch in an edge, only those that share an edge do. Triangles that get in each other's way wait for the next of at
-// most 11 passes. Some may be left in the end, and a flip may make a new one.
+// is flipped. The two ends of a short edge become one vertex; others stay apart, so weld loose triangles before, by
+// MergeDoubleVertices. Triangles that get in each other's way wait for the next of at most 11 passes. Some may be left
+// in the end, and a flip may make a new one.
 #pragma once
 
 #include <cstdint>

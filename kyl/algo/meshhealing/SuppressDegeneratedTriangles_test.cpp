@@ -97,6 +97,13 @@ TEST(SuppressDegeneratedTriangles, TakesAwayPiecesWithoutArea) {
     EXPECT_TRUE(result.IsClosed());
 }
 
+TEST(SuppressDegeneratedTriangles, LeavesABarWhoseFacetsAreAllSlivers) {
+    const Mesh bar = Cylinder(1.0, 100.0, 24, 1);
+    const Mesh result = SuppressDegeneratedTriangles::Compute({&bar, 0.2, true}).Output.Mesh;
+    EXPECT_TRUE(result.IsClosed());
+    EXPECT_NEAR(result.ComputeVolume(), bar.ComputeVolume(), 0.2 * bar.ComputeVolume());
+}
+
 TEST(SuppressDegeneratedTriangles, FailsWhenNothingIsLeft) {
     const Mesh mesh = FromArrays({{0, 0, 0}, {1, 0, 0}, {3, 0, 0}}, {{0, 1, 2}});
     EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).ExitCode, ExitCode::Error);
