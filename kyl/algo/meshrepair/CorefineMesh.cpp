@@ -4,9 +4,6 @@
 // Until the end, pieces have common vertices, so that a later cut through an edge reaches both sides of it. Repeated
 // triangles go as soon as a search finds them. Left for later, they would lie on the pieces of their originals, in
 // almost the same plane, and cross those at random.
-//
-// Sheets that lie a little more than the tolerance apart may be cut into ever more slivers. Where the search finds no
-// fewer meetings than before, vertices are snapped again, from farther away.
 #include "kyl/algo/meshrepair/CorefineMesh.h"
 
 #include <algorithm>
@@ -52,7 +49,6 @@ namespace {
 
 constexpr int MostRounds = 15;  // each cuts what the cuts before have made to cross
 constexpr int MostStalls = 2;   // rounds in a row that leave no fewer crossings, or more contacts
-constexpr int MostSnaps = 2;    // from farther away: what they don't join lies too far apart
 
 using PieceMarks = Data::Surface::ScratchOf<Triangle, std::monostate>;
 
@@ -192,25 +188,12 @@ bool DoCross(const Mesh& mesh, const Intersections& record, double tolerance) {
     return Data::Surface::Details::DoCrossDeeply(CornersOf(a), CornersOf(b), LeastDepth * tolerance);
 }
 
-// Not if that would cost surface, as where edges are as short. Whether it has.
-bool SnapFarther(Mesh& mesh, double tolerance) {
-    constexpr double Reach = 4.0;  // in tolerances
-    constexpr double MostLost = 1e-3;
-    const auto snap = [&](Mesh& each) {
-        SnapMeshVertices::InOut snapped{&each};
-        return SnapMeshVertices::Compute({Reach * tolerance}, snapped) == SnapMeshVertices::ExitCode::Success;
-    };
-    const double area = mesh.ComputeSurface();
-    Mesh tried = mesh.Clone();
-    return snap(tried) && std::abs(tried.ComputeSurface() - area) <= MostLost * area && snap(mesh);
-}
-
 // Success, or NotConverged.
 ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
     std::size_t contactsBefore = std::numeric_limits<std::size_t>::max();
     std::optional<Details::TrianglePairs> among;  // else among all
-    for (int round = 0, stalls = 0, snaps = 0;; ++round) {
+    for (int round = 0, stalls = 0;; ++round) {
         Thermometer halfOfTheRest(0.5, ThermoShare::OfRest, progress);
         ProgressStages stages(&halfOfTheRest, {1, 1});
         Details::TrianglePairs pairs;
@@ -232,12 +215,6 @@ ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermome
         DeleteWithVertices(mesh, {defects.SimilarTriangles.begin(), defects.SimilarTriangles.end()});
         // Triangles that touch are cut, too, but once.
         if (contacts.empty() || (count == 0 && round > 0)) return ExitCode::Success;
-        if (isStuck && snaps < MostSnaps && SnapFarther(mesh, tolerance)) {
-            ++snaps;
-            before = std::numeric_limits<std::uint64_t>::max();
-            contactsBefore = std::numeric_limits<std::size_t>::max();
-            continue;
-        }
         const CutTriangles cut = Cut(mesh, contacts, tolerance, stages.Next());
         for (Triangle* const t : cut.Pieces) isPiece[*t];
         among = close.FindPairsOfPieces(mesh, cut, tolerance);

@@ -115,14 +115,12 @@ TEST(CorefineMesh, NoCrackOpensWhereCutsPassEdgesByAFewTolerances) {
         }
 }
 
-TEST(CorefineMesh, SheetsAlmostWithinTheToleranceBecomeOne) {
+TEST(CorefineMesh, OnlySheetsWithinTheToleranceBecomeOne) {
     const GPolyhedron cube = Shapes::GriddedCube(2);
-    for (const double shift : {1.1e-6, 1.5e-6, 1.9e-6}) {
-        SCOPED_TRACE(shift);
-        const Mesh cubes(Twice(cube, {shift, shift, 0}));
-        EXPECT_EQ(Corefine(cubes), ExitCode::Success);
-        EXPECT_NEAR(cubes.ComputeSurface(), 6.0, 1e-4);
-    }
+    const Mesh within(Twice(cube, {6e-7, 6e-7, 0})), beyond(Twice(cube, {1.5e-6, 1.5e-6, 0}));
+    EXPECT_EQ(Corefine(within), ExitCode::Success);
+    EXPECT_NEAR(within.ComputeSurface(), 6.0, 1e-4);
+    EXPECT_EQ(Corefine(beyond), ExitCode::NotConverged);
 }
 
 // The point lies on a side, and is too near to the corner for a cut.
