@@ -9,9 +9,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -26,25 +24,6 @@ namespace {
 
 constexpr double FreeToMove = -1.0;  // as a displacement so far: neither 0 nor the maximum, which both hold a vertex
 
-// Where that would tear the surface, as at an edge with four triangles, each fan gets a vertex of its own instead.
-void RemoveStrayFans(Mesh& handle) {
-    GPolyhedron& mesh = handle.Convert();
-    if (Data::Surface::Details::HasOnlyWholeFans(mesh)) return;
-    const bool hadOctree = handle.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    GPolyhedron former(mesh, /*withOptimStruct=*/false);
-    mesh.RemoveNonManifoldFans();
-    if (mesh.Triangles.size() == former.Triangles.size()) return;
-    using namespace Data::Surface::Details;
-    const auto findFaults = [](GPolyhedron& each) {
-        return FaultyEdges(Mesh(&each, Data::Conversion::DontTakeOwnership()));
-    };
-    const FaultyEdges faults = findFaults(mesh), formerFaults = findFaults(former);
-    if (!faults.IsMoreOpenThan(formerFaults) && !faults.IsLessManifoldThan(formerFaults)) return;
-    RestoreMesh(mesh, std::move(former));
-    SeparateFans(mesh, FanOf::Links);
-    if (hadOctree) handle.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-}
-
 Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::Input& iParam, Mesh& mesh) {
     DebugTool::Dump().Mesh("RemoveSpikesFromMesh_Mesh", mesh);
     if (mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
@@ -53,7 +32,7 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
     ProgressStages stages(iParam.ProgressBar, {1, 6});
     ThrowIfStopped(stages.Next());
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
-    RemoveStrayFans(mesh);
+    if (!Data::Surface::Details::HasOnlyWholeFans(mesh.Convert())) mesh.Convert().RemoveNonManifoldFans();
     mesh.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
     GPCritere::SpikeOptions options{
         .Passes = int(std::min<std::uint32_t>(iParam.NumberOfIterations, std::numeric_limits<int>::max())),

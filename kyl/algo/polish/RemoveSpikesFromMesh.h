@@ -5,13 +5,12 @@
 //     inOut);
 //
 // First the fans go that touch the surface in one vertex only, see GPolyhedron::RemoveNonManifoldFans, and the vertices
-// that no triangle uses; neither are counted. Where that would tear the surface, fans get vertices of their own
-// instead. Vertices on a border stay, and those next to one can only be moved. Triangles that are turned against their
-// neighbours are turned over. Spikes are told by angles, and stand out of the ground alone or up to six together: where
-// more do, as along the edges of a machined part, they stay, and so do most groups beside such an edge. A detail of so
-// few vertices goes, too, but no corner or tip without ground beneath it. None goes where the surface would come to
-// cross itself behind it; but where a spike crosses the surface already, other crossings may take the place of its own.
-// A pass may miss one vertex for each that it removes.
+// that no triangle uses; neither are counted. Vertices on a border stay, and those next to one can only be moved.
+// Triangles that are turned against their neighbours are turned over. Spikes are told by angles, and stand out of the
+// ground alone or up to six together: where more do, as along the edges of a machined part, they stay, and so do most
+// groups beside such an edge. A detail of so few vertices goes, too, but no corner or tip without ground beneath it.
+// None goes where the surface would come to cross itself behind it; but where a spike crosses the surface already,
+// other crossings may take the place of its own. A pass may miss one vertex for each that it removes.
 #pragma once
 
 #include <cstdint>
