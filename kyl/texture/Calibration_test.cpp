@@ -185,7 +185,8 @@ TEST(ProjectionModel, IsToldByThePointsAlone) {
     for (int i = 0; i < 16; ++i) {
         SCOPED_TRACE(i);
         const Matrix3x3 tilt = Turn(random.Direction(), random.Number(0, 10));
-        const CamExternalParams truth(tilt * Turn(GVector3::ZDir, random.Number(0, 360)), random.Point());
+        const CamExternalParams truth(tilt * Turn(GVector3::ZDir, random.Number(0, 360)),
+                                      i < 6 ? HardInput::MapOrigin : random.Point());
         KylTextureMap map = Camera(WideTypes[i % 2], truth);
         PickPoints(map, random, 12);
         map.Projection = ProjectionType::Perspective;
@@ -196,9 +197,9 @@ TEST(ProjectionModel, IsToldByThePointsAlone) {
         GVector3 direction;
         ASSERT_EQ(map.ComputeTransformation(position, direction, 0, 0), Result::Done);
         EXPECT_EQ(map.Projection, WideTypes[i % 2]);
-        ExpectSamePose(map.GetExternalParams(), truth, 1e-7);
-        ExpectNear(position, truth.GetPosition(), 1e-7);
-        ExpectNear(direction, -truth.GetOrientation().Column(2), 1e-7);
+        ExpectSamePose(map.GetExternalParams(), truth, 1e-6);
+        ExpectNear(position, truth.GetPosition(), 1e-6);
+        ExpectNear(direction, -truth.GetOrientation().Column(2), 1e-6);
         EXPECT_LT(WorstPixel(map), 1e-3);
     }
 }

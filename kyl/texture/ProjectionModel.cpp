@@ -24,6 +24,13 @@ constexpr double Infinite = std::numeric_limits<double>::infinity();
 
 double SquareOf(const Pair& miss) { return miss[0] * miss[0] + miss[1] * miss[1]; }
 
+// Where a camera may well have stood, wherever the origin is.
+GPointDouble MiddleOf(const Points& points) {
+    GPointDouble middle;
+    for (const KylTexRefPoint* const point : points) middle += GVector3(point->Point) / double(points.size());
+    return middle;
+}
+
 double RootMeanSquare(double sumOfSquares, std::size_t count, std::size_t doubledBelow) {
     return count == 0 ? 0.0 : std::sqrt(sumOfSquares / double(count < doubledBelow ? 2 * count : count));
 }
@@ -158,7 +165,7 @@ bool EstimateEquirectangularTransformation(ProjectionModel& model, const GVector
                     latitude + lens.VerticalOffset * 0.5 * pi - picked[i][1] * lens.VerticalCoverage};
     };
     const auto camera = BestCamera({points, std::uint16_t(flags | Keep::Focal), miss},
-                                   {.Pose = Shifted(model.External, offset)}, Camera());
+                                   {.Pose = Shifted(model.External, offset)}, {{Matrix3x3(), MiddleOf(points)}});
     if (!camera) return false;
 
     double sum = 0.0;
@@ -259,7 +266,7 @@ std::optional<Candidate> EstimateCamera(const KylTextureMap& map, std::uint16_t 
                                                                         options >> Estimate::CoverageShift);
     const bool hasFisheye =
         isTried(fisheye.Type) && EstimateFisheyeTransformation(fisheye.Model, map.Offset, points, map.Width, map.Height,
-                                                               own.External.GetPosition(), flags);
+                                                               MiddleOf(points), flags);
     std::vector<Candidate> candidates;
     if (hasPanorama) candidates.push_back(panorama);
     if (hasFisheye) candidates.push_back(fisheye);
