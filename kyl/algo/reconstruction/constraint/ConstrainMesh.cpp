@@ -3,8 +3,8 @@
 // themselves. All of it happens near the origin, where the absolute accuracy is far above the rounding, and on a mesh
 // that is large against it.
 //
-// Lifting a breakline from its closest points also moves vertices sideways, on rough ground over their neighbours. Then
-// it is done again along one direction, in which no triangle can turn over.
+// Lifting a breakline from its closest points also moves vertices sideways, on rough ground over their neighbours. So a
+// mesh in a single layer is lifted along one direction.
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh.h"
 
 #include <algorithm>
@@ -73,8 +73,9 @@ struct Groups {
     ConstraintsGroup CutExclusions{{}, ContourType::Exclusion, ConstraintMode::Cut};
     ConstraintsGroup FittedExclusions{{}, ContourType::Exclusion, ConstraintMode::Fit};
 
-    bool HaveFittedContours() const {
-        return !FittedExclusions.Lines.empty() || (!Boundary.Lines.empty() && Boundary.Mode == ConstraintMode::Fit);
+    bool HaveFittedLines() const {
+        return !Breaklines.Lines.empty() || !FittedExclusions.Lines.empty() ||
+               (!Boundary.Lines.empty() && Boundary.Mode == ConstraintMode::Fit);
     }
     std::array<ConstraintsGroup*, 4> InOrder() { return {&Breaklines, &Boundary, &CutExclusions, &FittedExclusions}; }
 
@@ -127,42 +128,30 @@ bool HasGotDoubledEdges(const Mesh& mesh, const Mesh& before) {
     return EdgeCounts(mesh.Convert()).Doubled > 0 && EdgeCounts(before.Convert()).Doubled == 0;
 }
 
+// The same goes for crossings.
 bool HasGotCrossings(const Mesh& mesh, const Mesh& before, Thermometer* progress) {
     StopGauge onlyForStop(progress);
-    if (Data::Surface::Details::IsSurelyClear(mesh.Convert(), &onlyForStop)) return false;
-    const auto count = [&onlyForStop](const Mesh& each) {
-        Collection::TableSimpleOf<Triangle> crossing;
-        each.Convert().HasSelfIntersection(&crossing, &onlyForStop);
-        return crossing.size();
+    const auto crosses = [&onlyForStop](const Mesh& each) {
+        return !Data::Surface::Details::IsSurelyClear(each.Convert(), &onlyForStop) &&
+               each.Convert().HasSelfIntersection(nullptr, &onlyForStop);
     };
-    const auto now = count(mesh);
-    return now > 0 && now > count(before);
+    return crosses(mesh) && !crosses(before);
 }
 
-// z for a height field, else the mean normal. None for a mesh that faces no way in particular, as a solid does.
+// Along which the mesh lies in a single layer, so that no triangle can turn over: z for ground, else the mean normal.
 std::optional<GVector3> FacingDirection(const Mesh& mesh) {
-    constexpr double LeastShareSeen = 0.1;  // of the area
+    constexpr double LeastShareSeen = 0.5;  // of the area: others are seen too much from the side
     GVector3 sum;
-    double all = 0.0, fromAbove = 0.0;
-    for (const Triangle* const t : mesh.GetTriangles()) {
-        const GVector3 normal = t->GetNormal(0);
-        sum += normal;
-        all += normal.Length();
-        fromAbove += std::abs(normal.z);
+    for (const Triangle* const t : mesh.GetTriangles()) sum += t->GetNormal(0);
+    for (const GVector3& direction : {GVector3::ZDir, sum.Normalized()}) {
+        double all = 0.0, seen = 0.0;
+        for (const Triangle* const t : mesh.GetTriangles()) {
+            all += t->GetNormal(0).Length();
+            seen += std::abs(Dot(t->GetNormal(0), direction));
+        }
+        if (std::abs(Dot(sum, direction)) > std::max(0.999 * seen, LeastShareSeen * all)) return direction;
     }
-    if (std::abs(sum.z) > std::max(0.999 * fromAbove, LeastShareSeen * all)) return GVector3::ZDir;
-    return sum.Length() > LeastShareSeen * all ? std::optional(sum.Normalized()) : std::nullopt;
-}
-
-// Whether a height field has become none.
-bool HasGotOverhangs(const Mesh& mesh, const Mesh& before) {
-    constexpr double Flat = 1e-6;  // the height of a triangle whose normal says nothing, as a share of its longest edge
-    const auto overhangs = [](const Triangle* t) {
-        return t->GetNormal(0).z < -Flat * t->LongestEdge() * t->LongestEdge();
-    };
-    const auto facing = FacingDirection(before);
-    return facing && facing->z == 1.0 && std::ranges::none_of(before.GetTriangles(), overhangs) &&
-           std::ranges::any_of(mesh.GetTriangles(), overhangs);
+    return std::nullopt;
 }
 
 std::optional<Lines> ApplyConstraintsGroup(Mesh& mesh, ConstraintsGroup& group, const ConstraintsGroup& breaklines,
@@ -175,64 +164,22 @@ std::optional<Lines> ApplyConstraintsGroup(Mesh& mesh, ConstraintsGroup& group, 
     return projected;
 }
 
-struct FittedBreaklines {
-    std::optional<Lines> Projected;  // nothing when they couldn't be applied
-    Mesh Unlifted;                   // the mesh before its vertices moved; empty when none did
-
-    // Whether the mesh passes through itself since then. That takes longest to tell.
-    bool HaveFolded(const Mesh& mesh, Thermometer* progress) const {
-        return !Unlifted.IsEmpty() && HasGotCrossings(mesh, Unlifted, progress);
-    }
-};
-
-FittedBreaklines FitBreaklines(Mesh& mesh, ConstraintsGroup& breaklines, const ConstrainMesh::Input& input,
-                               Thermometer* gauge) {
-    ProgressStages progress(gauge, {1, 1});
-    std::optional<Lines> projected = ApplyConstraints(mesh, breaklines, input, progress.Next());
-    if (!projected || projected->empty()) return {std::move(projected), {}};
-    Mesh unlifted = mesh.Clone();
-    if (!FitGroupLines(mesh, breaklines, input, nullptr, progress.Next()) || HasGotDoubledEdges(mesh, unlifted))
-        return {};
-    return {std::move(projected), std::move(unlifted)};
-}
-
-std::optional<Lines> ApplyToClosestPoints(Mesh& mesh, ConstraintsGroup& breaklines, const ConstrainMesh::Input& input,
-                                          Thermometer* gauge) {
-    ProgressStages progress(gauge, {3, 1});
-    Mesh before = mesh.Clone();
-    ConstraintsGroup again = breaklines;
-    const FittedBreaklines first = FitBreaklines(mesh, breaklines, input, progress.Next());
-    if (first.Projected && !HasGotDoubledEdges(mesh, before) && !HasGotOverhangs(mesh, before) &&
-        !first.HaveFolded(mesh, gauge))
-        return first.Projected;
-
-    Restore(mesh, before);
-    ConstrainMesh::Input directed = input;
-    directed.ProjectBreaklinesAlongDirection = true;
-    if (!directed.Direction) directed.Direction = FacingDirection(mesh);
-    if (!directed.Direction) return {};
-    const FittedBreaklines second = FitBreaklines(mesh, again, directed, progress.Next());
-    const auto isKept = [](const ConstraintLine& one, const ConstraintLine& other) {
-        return one.ProjectedPieces.empty() || !other.ProjectedPieces.empty();
-    };
-    const bool isSound = second.Projected && std::ranges::equal(breaklines.Lines, again.Lines, isKept) &&
-                         !second.HaveFolded(mesh, gauge);
-    return isSound ? second.Projected : std::nullopt;
-}
-
 std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const WorkingPlace& place,
                                  const ConstrainMesh::Input& input) {
     const WorkingFrame frame(mesh, place);
     DebugTool::Dump().Mesh("ConstrainMesh_OffsetMesh", mesh);
     CloseSeams(mesh, input.ProgressBar);
+    ConstrainMesh::Input ofBreaklines = input;
+    if (const auto facing = FacingDirection(mesh); facing && !input.ProjectBreaklinesAlongDirection) {
+        ofBreaklines.ProjectBreaklinesAlongDirection = true;
+        ofBreaklines.Direction = facing;
+    }
     Lines all;
     for (ConstraintsGroup* const group : groups.InOrder()) {
         if (group->Lines.empty()) continue;
         Thermometer progress(double(group->Lines.size()) / double(input.Constraints.size()), input.ProgressBar);
-        const std::optional<Lines> projected =
-            group == &groups.Breaklines && !input.ProjectBreaklinesAlongDirection
-                ? ApplyToClosestPoints(mesh, *group, input, &progress)
-                : ApplyConstraintsGroup(mesh, *group, groups.Breaklines, input, &progress);
+        const std::optional<Lines> projected = ApplyConstraintsGroup(
+            mesh, *group, groups.Breaklines, group == &groups.Breaklines ? ofBreaklines : input, &progress);
         if (!projected) return {};
         all.insert(all.end(), projected->begin(), projected->end());
     }
@@ -254,7 +201,7 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
     Mesh before = mesh.Clone();
     std::optional<Lines> projected = ApplyGroups(mesh, groups, place, iParam);
     const bool isSound = projected && !HasGotDoubledEdges(mesh, before) &&
-                         !(groups.HaveFittedContours() && HasGotCrossings(mesh, before, iParam.ProgressBar));
+                         !(groups.HaveFittedLines() && HasGotCrossings(mesh, before, iParam.ProgressBar));
     if (!isSound || projected->empty()) Restore(mesh, before);
     if (!isSound) return {{}, ExitCode::ConstraintApplicationFailed};
     return {{std::move(*projected)}, ExitCode::Success};

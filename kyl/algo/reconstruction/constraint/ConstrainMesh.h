@@ -53,10 +53,9 @@ struct ConstrainMesh {
         const std::vector<Constraint>& Constraints;
         std::optional<GVector3> Direction = {};  // of the projection; none: each line's average normal
         bool CutAlongDirection = false;          // false: lines in the mode Cut are projected along z
-        // False: to the closest points, and from there to the closest of the line. That may miss the ends and corners
-        // of a line that is inclined to the surface. Where the mesh would then pass through itself, as on rough ground,
-        // all breaklines go along the direction after all; without one along z, or the mean normal of a mesh that is no
-        // height field.
+        // False: along z, or along the mean normal, if the mesh lies in a single layer when seen so, as ground does.
+        // Else to the closest points, and from there to the closest of the line; that may miss the ends and corners of
+        // a line that is inclined to the surface.
         bool ProjectBreaklinesAlongDirection = false;
         Thermometer* ProgressBar = nullptr;
     };

@@ -239,6 +239,21 @@ TEST(ConstrainMesh, BreaklinesFarAboveRoughGroundDontFoldIt) {
     }
 }
 
+TEST(ConstrainMesh, BreaklinesBecomeEdgesFromEndToEnd) {
+    const Multiline kerb{{1.3, 2.2, 1.1}, {5.4, 7.1, 0.9}, {8.7, 3.4, 1.2}};
+    for (const double tilt : {0.0, 1.5}) {  // of ground, and of a wall
+        SCOPED_TRACE(tilt);
+        Matrix3x4 turn;
+        turn.InitRot({}, GVector3::XDir, tilt, 0);
+        Mesh mesh = Shapes::Sheet(10, 10, [](double x, double y) { return std::sin(x / 2) * std::cos(y / 3); });
+        Multiline line = kerb.Clone();
+        mesh.Transform(turn), line.Transform(turn);
+        ASSERT_EQ(Constrain(mesh, {{line, Fit, Breakline}}), Code::Success);
+        ExpectSound(mesh);
+        EXPECT_NEAR(LengthAlong(mesh, line), line.GetLength(), 1e-4);
+    }
+}
+
 TEST(ConstrainMesh, ABoundaryThatIsFittedToHillsDoesntFoldThem) {
     Mesh mesh = Shapes::Sheet(14, 14, [](double x, double y) { return 0.6 * std::sin(x / 2) * std::cos(y / 3); });
     const Multiline ridge{{2.1, 3.2, 1}, {7, 5, 1.5}, {11, 3.6, 1}};
