@@ -157,10 +157,9 @@ std::optional<Clusters> SplitIntoClusters(const Input& iParam, const PointCloud&
     return clusters;
 }
 
-// By closest points, from a start that is near. None when it fails.
-std::optional<PointCloud> AlignNominalOnCloud(const PointCloud& nominal, const PointCloud& measured,
-                                              const Matrix3x4& start) {
-    Matrix3x4 ofMeasured, ofNominal = start;
+// The nominal outline where it fits the points best, by closest points from its own place. There, if that fails.
+PointCloud AlignNominalOnCloud(const PointCloud& nominal, const PointCloud& measured, const Outline& outline) {
+    Matrix3x4 ofMeasured, ofNominal;
     GCloud measuredCopy(measured.Convert()), nominalCopy(nominal.Convert());
     MatrixFit::ComponentTable components;
     components.Add(&measuredCopy);
@@ -168,11 +167,10 @@ std::optional<PointCloud> AlignNominalOnCloud(const PointCloud& nominal, const P
     MatrixFit::MatrixTable placements;
     placements.Add(&ofMeasured);
     placements.Add(&ofNominal);
-    const double size =
-        std::max(nominal.ComputeBoundingBox().GetDiagonalLength(), measured.ComputeBoundingBox().GetDiagonalLength());
     const int result = Approximation::AlignOnFirst(
-        components, placements, {.MaximumDistance = size / 100.0, .Precision = MatrixFit::BestFitPrecision::Medium});
-    if (result != MatrixFit::BestFitResult::Done) return std::nullopt;
+        components, placements,
+        {.MaximumDistance = NearInReaches * outline.GetReach(), .Precision = MatrixFit::BestFitPrecision::Medium});
+    if (result != MatrixFit::BestFitResult::Done) return nominal;
 
     PointCloud fitted;
     for (const GPointDouble& p : nominal) fitted.AddPoint(*placements[1] * p);
@@ -180,34 +178,13 @@ std::optional<PointCloud> AlignNominalOnCloud(const PointCloud& nominal, const P
     return fitted;
 }
 
-// The principal axes of a circle or of a part of an outline tell little, and may lead the fit astray. So it starts from
-// the nominal place too, and of these two fits and none, the one counts that leaves the points nearest.
 std::vector<double> ComputeDistanceToFittedNominal(const PointCloud& cloud, const PointCloud& nominal,
                                                    const Outline& outline) {
     const GFeature& plane = *outline.Feature;
     PointCloud flat;
     const bool isFlat = plane.Type != GFeatureType::Line &&  // its plane stands across it
                         cloud.Convert().ProjectOnPlane(plane.Center, plane.Normal, flat.Convert(), nullptr) == 0;
-    const PointCloud& measured = isFlat ? flat : cloud;
-
-    std::vector<Matrix3x4> starts(1);
-    if (Matrix3x4 byAxes; MatrixFit::BestFitInertia(byAxes, measured.Convert(), nominal.Convert(), nullptr) ==
-                          MatrixFit::InertiaResult::Done)
-        starts.push_back(byAxes);
-
-    const auto misfit = [&](const std::vector<double>& distances) {
-        double sum = 0.0;
-        for (const double distance : distances) sum += std::min(distance, outline.GetReach());
-        return sum;
-    };
-    std::vector<double> best = ComputeDistanceToNominal(cloud, nominal, outline);
-    for (const Matrix3x4& start : starts) {
-        const std::optional<PointCloud> fitted = AlignNominalOnCloud(nominal, measured, start);
-        if (!fitted) continue;
-        std::vector<double> distances = ComputeDistanceToNominal(cloud, *fitted, outline);
-        if (misfit(distances) < misfit(best)) best = std::move(distances);
-    }
-    return best;
+    return ComputeDistanceToNominal(cloud, AlignNominalOnCloud(nominal, isFlat ? flat : cloud, outline), outline);
 }
 
 void SuppressWorstPoints(const PointCloud& cloud, const std::vector<double>& distances, const Input& iParam,
