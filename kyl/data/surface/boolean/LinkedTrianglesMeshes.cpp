@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cassert>
 #include <functional>
+#include <iterator>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
@@ -114,6 +115,14 @@ private:
         if (S.Origins.empty()) return mesh;
         std::vector<const Triangle*> origins(piece.size());
         std::ranges::transform(piece, origins.begin(), [&](std::uint32_t t) { return S.Origins[t]; });
+        // A vertex gets its value from what the triangle that it names was. So it names one that had a corner there.
+        const auto hadCornerAt = [](const Triangle* origin, const GPointDouble& p) {
+            const auto isThere = [&p](const MeshVertex* v) { return (v->Position - p).SquareLength() == 0.0; };
+            return origin && std::any_of(std::begin(origin->Vertex), std::end(origin->Vertex), isThere);
+        };
+        for (std::size_t i = piece.size(); i-- > 0;)
+            for (MeshVertex* const v : mesh->Triangles[i]->Vertex)
+                if (hadCornerAt(origins[i], v->Position)) v->TriUsing = mesh->Triangles[i];
         CarryOver(origins, *mesh);
         return mesh;
     }

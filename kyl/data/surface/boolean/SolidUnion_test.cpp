@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <map>
 #include <numbers>
 #include <utility>
 
@@ -164,6 +166,31 @@ TEST(SolidUnion, ASolidMayOverlapItself) {
     const GPolyhedron bar = Shapes::Box({1.0, 1.0, 0.5}, 1, {2.5, -0.55, 0.25});
     for (const double overlap : {1e-7, 1e-3})
         EXPECT_NEAR(VolumeOf(UniteSolids(Frame(overlap), bar, false, nullptr)), 20.25, 10.0 * overlap);
+}
+
+TEST(SolidUnion, VerticesKeepTheirValues) {  // also those in the middle of a side
+    GPolyhedron a = PlateOfFans(5), b = Shapes::Moved(PlateOfFans(8), {0.3, 0.2, 0.4});
+    std::map<std::array<double, 3>, float> former;
+    const auto placeOf = [](const MeshVertex* v) { return std::array{v->Position.x, v->Position.y, v->Position.z}; };
+    for (GPolyhedron* const mesh : {&a, &b}) {
+        mesh->SetType(GPolyhedron::FloatValue);
+        for (MeshVertex* const v : mesh->Vertices) {
+            v->Colour.SetValueFloat(float(former.size() % 7 + 1));
+            former[placeOf(v)] = v->Colour.GetValueFloat();
+        }
+    }
+    for (const bool onlyOfA : {false, true}) {
+        const auto united = UniteSolids(a, b, onlyOfA, nullptr);
+        ASSERT_EQ(united.size(), 1u);
+        std::size_t count = 0;
+        for (const MeshVertex* const v : united[0]->Vertices) {
+            const auto found = former.find(placeOf(v));
+            if (found == former.end()) continue;
+            ++count;
+            EXPECT_NEAR(v->Colour.GetValueFloat(), found->second, 1e-4);
+        }
+        EXPECT_GT(count, 30u);
+    }
 }
 
 TEST(SolidUnion, VerticesWithoutTrianglesDoNotMatter) {
