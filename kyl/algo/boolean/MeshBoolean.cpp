@@ -25,7 +25,6 @@ namespace kyl::Algo::Boolean {
 using Data::Surface::Details::FindFoldedPairs;
 using ExitCode = MeshBooleanExitCode;
 using MeshHealing::Details::MendFolds;
-using MeshHealing::Details::Mending;
 
 namespace {
 
@@ -89,7 +88,7 @@ std::optional<std::vector<Mesh>> Combine(const Mesh& meshA, const Mesh& meshB, c
     const Mesh largest = *std::ranges::max_element(meshes, {}, &Mesh::ComputeSurface);
     for (Mesh& mesh : meshes) {
         Mesh mended = mesh;
-        if (MendFolds(mended, &onlyForStop, Mending::Strict, &largest.Convert(), {&a.Get(), &b.Get()}) &&
+        if (MendFolds(mended, &onlyForStop, &largest.Convert(), {&a.Get(), &b.Get()}) &&
             FindFoldedPairs(mended.Convert()).empty())
             mesh = mended;
     }

@@ -227,7 +227,7 @@ HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* 
     if (outside.Meshes.empty()) return {solids, 1};
     Mesh united(std::move(outside.Meshes[0]));
     if (outside.IsCut)  // in the tips of very sharp gaps
-        Details::MendFolds(united, progress, Details::Mending::Strict, nullptr, {&solids.Convert()});
+        Details::MendFolds(united, progress, nullptr, {&solids.Convert()});
     return {united, outside.HasCrossings};
 }
 

@@ -133,22 +133,19 @@ std::uint64_t PlaceOf(const Triangle& t, const Triangle& neighbour) {
 }
 
 enum class Edits {
-    Final,    // those that leave no fold
-    Any,      // also those that only make it smaller
-    Opening,  // none of these: one triangle turns away from the other
+    Final,  // those that leave no fold
+    Any,    // also those that only make it smaller
 };
 
 class Mender {
 public:
     // The size and the area are those of the whole.
-    Mender(GPolyhedron& mesh, double size, double area, Edits allowed, Mending mending, double mostMoved,
-           const Places& meant)
+    Mender(GPolyhedron& mesh, double size, double area, Edits allowed, const Places& meant)
         : m_Mesh(mesh),
           m_Meant(meant),
           m_Allowed(allowed),
-          m_Mending(mending),
           m_Depth(Rounding * size),
-          m_MostHeight(mostMoved * size),
+          m_MostHeight(MostMoved * size),
           m_MostInEdit(LargestCrumb * area),
           m_MostBared(LargestGap * area),
           m_AreaLeft(MostOfArea * area) {}
@@ -169,8 +166,9 @@ public:
     }
 
 private:
-    static constexpr double Rounding = 1e-6;      // of the size, as in files: what crosses no deeper only touches
-    static constexpr double Exact = 1e-3;         // of that: edits that cross nothing at all come first
+    static constexpr double Rounding = 1e-6;      // of the size, as in files
+    static constexpr double Exact = 1e-3;         // of that: what crosses no deeper only touches
+    static constexpr double MostMoved = 5e-5;     // of the size; between sheets that are farther apart is a gap
     static constexpr double LargestCrumb = 2e-3;  // of the area, on both sides: thin wings may be modelled like one
     static constexpr double MostOfArea = 5e-3;    // of all edits
     static constexpr double LargestGap = 1e-4;    // of the area
@@ -213,7 +211,7 @@ private:
                 m_Deferred.insert(Sorted(*tried[i]));
                 continue;
             }
-            if (m_Allowed == Edits::Opening ? Open(*tried[i]) : MakeBest(*tried[i])) taken.push_back(places[i]);
+            if (MakeBest(*tried[i])) taken.push_back(places[i]);
         }
         if (taken.empty()) return false;
         for (std::size_t i = 0; i < m_Near.size(); ++i)
@@ -230,63 +228,6 @@ private:
         const std::optional<Edit> edit = FindBest(pair);
         if (edit) Make(*edit);
         return edit.has_value();
-    }
-
-    // The tip of one triangle moves until the slit between them has an angle, on the side where it is.
-    bool Open(const Pair& pair) {
-        constexpr double Angle = 1.5e-3;  // a little more than where they count as folded
-        struct Move {
-            Triangle* Of;
-            MeshVertex* Tip;
-            GVector3 Way;
-        };
-        std::vector<Move> moves;
-        for (const auto& [own, other] : {std::pair(pair[0], pair[1]), std::pair(pair[1], pair[0])}) {
-            const int edge = EdgeTo(*own, *other);
-            if (edge < 0) return false;
-            MeshVertex* const tip = own->Vertex[PreviousCorner(edge)];
-            const GVector3 along = own->Corner(NextCorner(edge)) - own->Corner(edge), normal = other->GetNormal(1);
-            const GVector3 toTip = tip->Position - own->Corner(edge);
-            const double width = Angle * Cross(along, toTip).Length() / along.Length(), height = Dot(toTip, normal);
-            for (const double side : {1.0, -1.0})
-                if (side * height > -Exact * m_Depth) moves.push_back({own, tip, (side * width - height) * normal});
-        }
-        std::ranges::stable_sort(moves, {}, [](const Move& move) { return move.Way.Length(); });
-        return std::ranges::any_of(moves, [&](const Move& move) {
-            return move.Way.Length() <= m_MostHeight && TryMove(*move.Of, *move.Tip, move.Way);
-        });
-    }
-
-    bool TryMove(Triangle& t, MeshVertex& v, const GVector3& way) {
-        Edit edit{.At = &t, .Removed = FanAround(t, &v, Fan::Closed)};
-        const auto isUser = [&](const Triangle* near) { return near->FindVertexIndex(&v) >= 0; };
-        if (edit.Removed.empty() || std::ranges::count_if(m_Near, isUser) != std::ssize(edit.Removed) ||
-            std::ranges::any_of(edit.Removed, [&](const Triangle* member) { return HasTwin(*member); }))
-            return false;
-        edit.Made = CornersOf(edit.Removed);
-        const std::vector<Corners> around = FindAround(edit);
-        const double folded = SumFolded(edit.Made, around);
-        const GPointDouble former = v.Position;
-        v.Position += way;
-        if (SumFolded(edit.Made, around) < folded && IsClear(edit, Exact * m_Depth)) {
-            for (const Triangle* const member : edit.Removed)
-                for (MeshVertex* const corner : member->Vertex) corner->ResetCompressedNormal();
-            NoteChange(edit);
-            return true;
-        }
-        v.Position = former;
-        return false;
-    }
-
-    // Whether another sheet lies on a triangle, as in a wing without thickness: to open its rim would help nothing.
-    bool HasTwin(const Triangle& t) const {
-        const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
-        const GVector3 normal = t.GetNormal(0);
-        return m_Tree->MeetsAny(Widened(GBBox(centre, centre), m_Depth), [&](std::uint32_t n) {
-            const Triangle& other = *m_Near[n];
-            return EdgeTo(t, other) < 0 && LieOnEachOther(normal, other.GetNormal(0)) &&
-                   IsOver(CornersOf(other), centre, m_Depth);
-        });
     }
 
     // Whether a place lies above or below a triangle, no farther than that.
@@ -364,18 +305,16 @@ private:
 
     std::optional<Edit> FindBest(const Pair& pair) const {
         std::optional<Edit> best;
-        std::tuple<double, bool, double> least;  // the area that would still be folded, if any cross, and the volume
+        std::pair<double, double> least;  // the area that would still be folded, and the volume
         const auto offer = [&](Edit edit) {
             if (AreaChangeOf(edit) > std::min(m_AreaLeft, m_MostInEdit)) return;
             const std::vector<Corners> around = FindAround(edit);
             const double folded = SumFolded(edit.Made, around);
-            std::tuple rank(folded, false, edit.Volume);
+            const std::pair rank(folded, edit.Volume);
             if ((best && rank >= least) || (folded > 0.0 && !Shortens(edit, around, folded)) ||
-                (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit, m_Depth) ||
-                ((MayTakeFin(edit) || !CompletesFaces(edit, around)) && LeavesGap(edit)))
+                (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit) ||
+                (!CompletesFaces(edit, around) && LeavesGap(edit)))
                 return;
-            const bool isCrossing = std::get<bool>(rank) = !IsClear(edit, Exact * m_Depth);
-            if (isCrossing && (m_Mending == Mending::Strict || (best && rank >= least))) return;
             best = std::move(edit);
             least = rank;
         };
@@ -396,9 +335,6 @@ private:
         constexpr double MostLeft = 0.9;
         return m_Allowed == Edits::Any && folded <= MostLeft * SumFolded(CornersOf(edit.Removed), around);
     }
-
-    // A file's fins may be many, as the leaves of a tree are. Traces of a cut aren't missed.
-    bool MayTakeFin(const Edit& edit) const { return edit.Lost && m_Mending == Mending::Lenient; }
 
     // Whether each new triangle goes on in the plane of one beside it, as the walls at a corner do when a flip has
     // given the quadrangle there its right diagonal. So does a surface when a collapse has taken a fin away.
@@ -503,9 +439,9 @@ private:
         return NormalOf(t).Length() / std::max({(b - a).Length(), (c - b).Length(), (a - c).Length()});
     }
 
-    // Whether no new triangle crosses another one by more than the depth, or is without height; but among slivers, it
-    // may be as flat as the flattest of them was.
-    bool IsClear(const Edit& edit, double depth) const {
+    // Whether no new triangle crosses another one, or is without height; but among slivers, it may be as flat as the
+    // flattest of them was.
+    bool IsClear(const Edit& edit) const {
         double least = m_Depth;
         for (const Triangle* const t : edit.Removed) least = std::min(least, HeightOf(CornersOf(*t)));
         for (std::size_t i = 0; i < edit.Made.size(); ++i) {
@@ -514,7 +450,7 @@ private:
             if (!(HeightOf(t) > least)) return false;
             const auto crosses = [&](const Corners& other) {
                 const int common = CountCommon(t, other);
-                return common == 3 || (common < 2 && DoCrossDeeply(places, PlacesOf(other), depth));
+                return common == 3 || (common < 2 && DoCrossDeeply(places, PlacesOf(other), Exact * m_Depth));
             };
             if (std::ranges::any_of(std::span(edit.Made).first(i), crosses)) return false;
             const auto isInItsWay = [&](std::uint32_t n) {
@@ -525,7 +461,6 @@ private:
         return true;
     }
 
-    // Before all but a move: that goes no farther than the margin.
     void NoteChange(const Edit& edit) {
         GBBox box;
         for (const Triangles* const triangles : {&edit.Removed, &edit.Parted})
@@ -583,7 +518,6 @@ private:
     GPolyhedron& m_Mesh;
     const Places& m_Meant;  // folds there stay
     Edits m_Allowed;
-    Mending m_Mending;
     double m_Depth, m_MostHeight, m_MostInEdit, m_MostBared, m_AreaLeft;
     std::vector<GBBox> m_Changed;  // in the last round
     std::set<Pair> m_Deferred;     // to the next round, since another edit was close by
@@ -597,10 +531,9 @@ private:
 };
 
 // Whether no fold is left.
-bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, double size, double area, Mending mending,
-            const Places& meant, Thermometer* progress) {
+bool MendBy(Edits allowed, GPolyhedron& mesh, double size, double area, const Places& meant, Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    const bool isDone = Mender(mesh, size, area, allowed, mending, mostMoved, meant).MendAll(progress);
+    const bool isDone = Mender(mesh, size, area, allowed, meant).MendAll(progress);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     return isDone;
@@ -608,14 +541,11 @@ bool MendBy(Edits allowed, double mostMoved, GPolyhedron& mesh, double size, dou
 
 }  // namespace
 
-bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhedron* whole,
+bool MendFolds(Mesh& mesh, Thermometer* progress, const GPolyhedron* whole,
                std::initializer_list<const GPolyhedron*> former) {
     constexpr std::size_t MostPairs = 1000;  // more than that are no leftovers
     const std::size_t count = FindFoldedPairs(mesh.Convert()).size();
     if (count == 0 || count > MostPairs) return false;
-    // Of the size. Between sheets that are farther apart than the former is a gap; but a fold that nothing else undoes
-    // is worth a dent.
-    constexpr double MostMoved = 5e-5, DeepestDent = 1e-3;
     const GPolyhedron& all = whole ? *whole : mesh.Convert();
     const double size = all.GetMaxDimension(), area = all.GetSurface();
     Places meant;
@@ -623,16 +553,10 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, Mending mending, const GPolyhe
         for (const auto& [first, second] : FindFoldedPairs(*each))
             meant.insert(PlaceOf(*each->Triangles[first], *each->Triangles[second]));
     Mesh mended = mesh.Clone();
-    const auto mendBy = [&](Edits allowed, double mostMoved) {
-        return MendBy(allowed, mostMoved, mended.Convert(), size, area, mending, meant, progress);
-    };
-    if (!mendBy(Edits::Final, MostMoved)) {
+    if (!MendBy(Edits::Final, mended.Convert(), size, area, meant, progress)) {
         // A wing that was modelled without thickness mustn't be nibbled at.
         const Mesh before = mended.Clone();
-        if (!mendBy(Edits::Any, MostMoved)) {
-            mended = before;
-            if (mending == Mending::Lenient && !mendBy(Edits::Final, DeepestDent)) mendBy(Edits::Opening, MostMoved);
-        }
+        if (!MendBy(Edits::Any, mended.Convert(), size, area, meant, progress)) mended = before;
     }
     if (FindFoldedPairs(mended.Convert()).size() >= count) return false;
     mesh = mended;

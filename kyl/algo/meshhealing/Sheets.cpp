@@ -209,7 +209,7 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     Data::ExtraData::RemoveLayeredIndices(healed.Mesh);
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(healed.Mesh.Convert());
     TidyUp(healed.Mesh, progress);
-    MendFolds(healed.Mesh, progress, Mending::Strict, nullptr, {&parts->WithSheets.Convert()});  // slivers beside cuts
+    MendFolds(healed.Mesh, progress, nullptr, {&parts->WithSheets.Convert()});  // slivers beside cuts
     healed.FailedPartCount = std::max(healed.FailedPartCount, CountCrossedParts(healed.Mesh, tolerance, stages.Next()));
     healed.Mesh.AddMesh(parts->Solids, false, nullptr);
     SeparateFans(healed.Mesh.Convert(), FanOf::Links);  // that has welded all that touches
