@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <tuple>
-#include <utility>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -85,22 +83,7 @@ FaultyEdges::FaultyEdges(const MeshShape& shape, const EdgeTable& edges) {
         }
         ++(sides.size() == 1 ? Free : NonManifold);
         (sides.size() == 1 ? FreeLength : NonManifoldLength) += length;
-        if (sides.size() > 1 && sides.size() % 2 == 1) OddLength += length;
     });
-    if (TurnedLength == 0.0) return;
-
-    enum Side : char { Unknown, Front, Back };
-    std::vector<Side> seen(shape.Corners.size(), Unknown);
-    for (std::uint32_t seed = 0; seed < seen.size(); ++seed) {
-        if (seen[seed] != Unknown) continue;
-        seen[seed] = Front;
-        std::vector<std::uint32_t> queue{seed};
-        edges.Flood(queue, [&](std::uint32_t from, std::uint32_t to, bool isSameWay) {
-            const Side side = isSameWay == (seen[from] == Front) ? Back : Front;
-            IsOneSided |= seen[to] != Unknown && seen[to] != side;
-            return std::exchange(seen[to], seen[to] == Unknown ? side : seen[to]) == Unknown;
-        });
-    }
 }
 
 }  // namespace kyl::Data::Surface::Details

@@ -83,18 +83,11 @@ private:
 struct FaultyEdges {
     std::size_t Free = 0, NonManifold = 0;
     double FreeLength = 0.0, NonManifoldLength = 0.0;
-    double OddLength = 0.0;     // the part of the latter with three triangles, five and so on: a sheet ends on others
     double TurnedLength = 0.0;  // of edges through which both triangles run the same way; they aren't counted as faulty
-    bool IsOneSided = false;    // turning triangles over can't mend that
 
     explicit FaultyEdges(const Mesh& mesh);
     FaultyEdges(const MeshShape& shape, const EdgeTable& edges);
     std::size_t Count() const { return Free + NonManifold; }
-    bool IsMoreOpenThan(const FaultyEdges& other) const { return FreeLength > Slack * other.FreeLength; }
-    bool IsLessManifoldThan(const FaultyEdges& other) const {
-        return NonManifoldLength > Slack * other.NonManifoldLength || OddLength > Slack * other.OddLength ||
-               (IsOneSided && !other.IsOneSided);
-    }
 
     static constexpr double Slack = 1.01;  // welding moves vertices a little
 };
