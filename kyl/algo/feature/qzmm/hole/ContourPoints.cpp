@@ -151,10 +151,11 @@ PointCloud Steps::GetFeatureContourPointsOnMeasurableData(bool betweenPlanes, co
     DumpOf(params).Cloud("SelectedCloudBWH1H2", wall);
 
     const GVector3 axis = feature.IsPlanar() ? direction : plane.Normal;
-    if (feature.IsPlanar()) wall = WithoutFarSkin(wall, plane);
-    if (HasNormals(wall) && !params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__DO_NOT_FILTER_CLOUD))
-        wall = OneSkinOf(params, wall, feature, plane.Center, axis);
-    wall = WithoutDust(wall, plane.Center, plane);
+    if (!params.GetBooleanValue(QZ_COMPUTATION_STRATEGY__DO_NOT_FILTER_CLOUD)) {
+        if (feature.IsPlanar()) wall = WithoutFarSkin(wall, plane);
+        if (HasNormals(wall)) wall = OneSkinOf(params, wall, feature, plane.Center, axis);
+        wall = WithoutDust(wall, plane.Center, plane);
+    }
 
     const PointCloud projected = Project(params, wall, plane.Center, axis);
     LogStep(params, "compute the point repartition");

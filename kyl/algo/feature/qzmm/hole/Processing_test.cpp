@@ -279,6 +279,20 @@ TEST(Holes, NormalsLeaveOutTheOtherSkin) {
     EXPECT_GT(run.Radius(), 5.05);
 }
 
+TEST(Holes, TakeAllOfTheirWallWhereItMayNotBeFiltered) {
+    constexpr std::size_t Dust = 30;
+    Inspection run({.Wall = -1.5});
+    Random random;
+    for (std::size_t i = 0; i < Dust; ++i) run.scan.AddPoint(run.sheet.At(4.0, 0.0, -0.7) + 0.1 * random.Vector());
+    const auto countPoints = [&run]() -> std::size_t {
+        EXPECT_EQ(run.Run(QZ_PROCESSING_CAm), 0) << run.output.Message.ToUTF8();
+        return run.output.HoleOutputs->BestFitPoints.GetPointCount();
+    };
+    const std::size_t filtered = countPoints();
+    run.Set(QZ_COMPUTATION_STRATEGY__DO_NOT_FILTER_CLOUD, true);
+    EXPECT_EQ(countPoints(), filtered + Dust);
+}
+
 TEST(Holes, ScansFromSeveralSidesGetTheirNormals) {
     Inspection run({.Wall = -1.5, .Margin = 2.0, .Spacing = 0.15});
     PointCloud views;
