@@ -5,7 +5,6 @@
 #include <limits>
 
 #include "kyl/algo/deformation/reduction/GPCritere_internal.h"
-#include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
@@ -34,20 +33,17 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     if (!Data::Surface::Details::HasOnlyWholeFans(mesh.Convert())) mesh.Convert().RemoveNonManifoldFans();
     mesh.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
-    GPCritere::SpikeOptions options{
+    const GPCritere::SpikeOptions options{
         .Passes = int(std::min<std::uint32_t>(iParam.NumberOfIterations, std::numeric_limits<int>::max())),
         .Propagation = int(iParam.PropagationLevel.value_or(0)),
         .Type = int(iParam.Type),
         .Relax = iParam.UpdateIfNotRemovable};
     GPCritere::SpikeCounts counts;
     const auto remove = [&](Mesh& part) {
-        MeshHealing::Details::EditWithoutHarm(part, stages.Next(), [&](bool isCareful, Thermometer* gauge) {
-            if (isCareful) options.Tangles = GPCritere::Tangled::NoWorse;
-            General::ThermProgress progress(gauge, 5);
-            const GPCritere::Scope records(part.Convert(), FreeToMove, &progress);
-            progress.Progress(2.0, ProgressMode::Increment);
-            counts = GPCritere::RemoveSpikes(part.Convert(), options, &progress);
-        });
+        General::ThermProgress progress(stages.Next(), 5);
+        const GPCritere::Scope records(part.Convert(), FreeToMove, &progress);
+        progress.Progress(2.0, ProgressMode::Increment);
+        counts = GPCritere::RemoveSpikes(part.Convert(), options, &progress);
         return true;
     };
     Data::Surface::Details::WorkOn(mesh, {.Carried = Data::Surface::DuringWork::SetAside}, remove);

@@ -10,7 +10,8 @@
 // ground alone or up to six together: where more do, as along the edges of a machined part, they stay, and so do most
 // groups beside such an edge. A detail of so few vertices goes, too, but no corner or tip without ground beneath it.
 // None goes where the surface would come to cross itself behind it; but where a spike crosses the surface already,
-// other crossings may take the place of its own. A pass may miss one vertex for each that it removes.
+// other crossings may take the place of its own, as long as they are no more. A pass may miss one vertex for each that
+// it removes.
 #pragma once
 
 #include <cstdint>

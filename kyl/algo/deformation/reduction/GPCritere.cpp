@@ -410,7 +410,7 @@ int GPCritere::SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed
     OutOfSearch gone(search, fan);
     if (search && search->DoesAnyCross(patch)) {
         const std::size_t before = tangled == Tangled::Refused ? 0 : search->FindCrossed(fan).size();
-        if (before == 0 || (tangled == Tangled::NoWorse && search->FindCrossed(patch).size() > before)) return 0;
+        if (before == 0 || search->FindCrossed(patch).size() > before) return 0;
     }
 
     removed.push_back(v);

@@ -312,7 +312,7 @@ void GPCritere::TreatPoint(MeshVertex& first, GPolyhedron& mesh, CrossingSearch*
         if (action == Action::RemoveAndSpread && options.Type != Type::All && !IsOutlier(*v) && !IsTangled(*v, search))
             continue;
         std::vector<MeshVertex*> neighbours;
-        const bool isGone = SuppressionPoint(v, removed, options.Type, neighbours, mesh, search, options.Tangles) == 1;
+        const bool isGone = SuppressionPoint(v, removed, options.Type, neighbours, mesh, search) == 1;
         counts.Removed += isGone;
         if (action != Action::RemoveAndSpread) continue;
         if (!isGone && options.Relax) counts.Moved += RelaxPoint(*v, options.MaximumDisplacement, 0.0, search);

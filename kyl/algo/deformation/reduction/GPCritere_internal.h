@@ -82,8 +82,7 @@ public:
     // What the triangles behind a vertex may cross if its own cross others already.
     enum class Tangled {
         Refused,  // none
-        NoWorse,  // no more than these
-        MayStay,  // any: such a vertex needs the removal most
+        NoWorse,  // no more than these: such a vertex needs the removal most
     };
     static constexpr std::size_t LargestFan = 42;  // into the hole of a larger one, the filler would put new vertices
     // Takes a vertex and its fan out of the mesh, fills the hole, and measures the neighbours anew; they get the corner
@@ -92,11 +91,11 @@ public:
     //
     // 0, and the surface is as it was: the vertex or a neighbour is fixed, all triangles around the fan touch fixed
     // vertices, it has more than LargestFan triangles, or the hole can't be closed with triangles that have an area.
-    // Nor may these lie on their neighbours or, with a search, cross others, unless those of the fan did.
+    // Nor may these lie on their neighbours or, with a search, cross others, or more than the fan did: see Tangled.
     // Given how far the surface may move, it is also 0 when that would go farther, and tells how far.
     static int SuppressionPoint(MeshVertex* v, std::vector<MeshVertex*>& removed, int type,
                                 std::vector<MeshVertex*>& neighbours, MeshCore& mesh, Details::CrossingSearch* search,
-                                Tangled tangled = Tangled::MayStay, double* mostMoved = nullptr);
+                                Tangled tangled = Tangled::NoWorse, double* mostMoved = nullptr);
 
     // ---- Spikes (GPCritereSpikes.cpp). The records exist. Searches may be null, and are kept in step.
     struct SpikeType {  // which vertices go
@@ -118,9 +117,8 @@ public:
         bool Flip = false;  // sharp edges, at vertices that don't stick out
         // Vertices farther than this from the mean plane of their neighbours go too; if it is negative, those nearer.
         double PlaneThreshold = 0.0;
-        bool Relax = false;                  // spikes that can't go are moved to that plane
-        double MaximumDisplacement = -2.0;   // if it is positive, Displacement stays between 0 and this
-        Tangled Tangles = Tangled::MayStay;  // behind spikes
+        bool Relax = false;                 // spikes that can't go are moved to that plane
+        double MaximumDisplacement = -2.0;  // if it is positive, Displacement stays between 0 and this
     };
     struct SpikeCounts {
         unsigned Removed = 0;
