@@ -26,8 +26,8 @@
 // slivers meet in a vertex, a border across them takes many times as long as on even triangles.
 //
 // New parts continue the textures, colours and extra data of the cut mesh. Vertices in one place are welded, what isn't
-// manifold is repaired, and everything is selected afterwards. Where the surface is curved, a few small triangles at
-// the seam may lie upside down.
+// manifold is repaired, and everything is selected afterwards. Where the surface is curved, a small triangle at the
+// seam lies upside down once in a long while.
 //
 // With the environment variable KylBorderDumpDir, the n-th object of the process writes its distance and the mesh
 // before and after into that folder's sub-folder __Dump<n>_, if there is one. The first removes the dumps of earlier

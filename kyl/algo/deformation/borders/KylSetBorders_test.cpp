@@ -346,6 +346,21 @@ TEST(KylSetBorders, ACurvedMeshKeepsItsShapeAndColoursOnAnyNumberOfThreads) {
     }
 }
 
+TEST(KylSetBorders, NothingLiesUpsideDownOnWavyGround) {
+    const auto onGround = [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, 0.1 * std::sin(p.x) * std::cos(1.5 * p.y));
+    };
+    for (const double radius : {1.9, 1.95, 2.0}) {
+        Mesh mesh = Shapes::Mapped(Disc().Convert(), onGround);
+        const Multiline line = Polylines::Curve(90, [&](double t) {
+            const double angle = 2.0 * Pi * t;
+            return onGround({radius * std::cos(angle), radius * std::sin(angle), 0.0});
+        });
+        EXPECT_EQ(SetBorders(mesh, {line}).Failures, 0);
+        for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(1).z, 0.0) << radius;
+    }
+}
+
 TEST(KylSetBorders, AJointThatWouldFoldOverItselfIsLeftOut) {
     Mesh mesh = Disc();
     const Multiline crossed{{-1.5, -1, 0.05}, {1.5, 1, 0.05}, {1.5, -1, 0.05}, {-1.5, 1, 0.05}};

@@ -70,7 +70,10 @@ struct iS3_ReorgInfoTri {
     double EdgeValues[3] = {};  // see EdgeValue; 0: not computed, or not to be flipped
     double SweptVolume = 0.0;
     BorderLinks* Borders = nullptr;  // of the mesh, borrowed; without them, flips beside large fans are slow
-    FlipChain* Chain = nullptr;      // borrowed; with it, no flips make triangles cross or lie on each other
+    // Where the vertices came from, by their table indices; borrowed. With it, the triangles that flips make would face
+    // the right way there, too: so vertices may go back.
+    const std::vector<GPointDouble>* FormerPlaces = nullptr;
+    FlipChain* Chain = nullptr;  // borrowed; with it, no flips make triangles cross or lie on each other
     // Each has a byte of its own, so that threads may write different ones.
     bool IsSettled = false;  // for callers that sweep until nothing changes; a flip nearby clears it
     bool IsFlipped = false;

@@ -182,7 +182,8 @@ public:
         GVector3 normal1, normal2;
         if (normal1.VectProdParal(r2.EdgeDir[j1], diagonal, parallelTolerance) ||
             normal2.VectProdParal(diagonal, r1.EdgeDir[e1], parallelTolerance) ||
-            !FacesRightWay(normal1, normal2, direction) || Data::Surface::IsSeam(t1, e))
+            !FacesRightWay(normal1, normal2, direction) || !WouldFaceRightWayBefore(parallelTolerance) ||
+            Data::Surface::IsSeam(t1, e))
             return false;
 
         const double before = ValuesAround(r1, e, r2, j, depth);
@@ -246,6 +247,19 @@ private:
         if (direction && !bothFace(*direction, LeastFacing)) return false;
         if (GVector3 scanned; b.ScanningDirectionGet(scanned) == 0) return bothFace(scanned, LeastFacing);
         return direction || (bothFace(r1.Normal, 0.0) && bothFace(r2.Normal, 0.0));
+    }
+
+    // The same with the vertices where they came from. There the right way is that of the two together.
+    bool WouldFaceRightWayBefore(double parallelTolerance) const {
+        if (!r1.FormerPlaces) return true;
+        const auto placeOf = [this](const MeshVertex& v) { return (*r1.FormerPlaces)[v.TableIndex]; };
+        const GPointDouble p = placeOf(*t1.Vertex[e]), q = placeOf(*t2.Vertex[j]);
+        const GVector3 across = placeOf(a) - placeOf(b), both = Cross(q - p, across);
+        const auto faces = [&](const GVector3& u, const GVector3& v) {
+            GVector3 normal;
+            return !normal.VectProdParal(u.Normalized(), v.Normalized(), parallelTolerance) && Dot(normal, both) > 0.0;
+        };
+        return faces(placeOf(b) - p, across) && faces(across, placeOf(a) - q);
     }
 
     // False when a triangle around the two doesn't link back. Borders are followed along the links when edges are

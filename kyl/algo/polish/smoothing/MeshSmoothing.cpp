@@ -157,6 +157,10 @@ private:
         m_Mesh.UpdateCompressedNormal(m_IsNearlyAll ? NormalUpdate::Triangles : NormalUpdate::MissingTriangles);
         iS3_SmoothInfoVrtx::ComputeMovement(m_Mesh, m_Around);
         iS3_SmoothInfoVrtx::ApplyMovement(m_Mesh);
+        TakeBackTurns();
+    }
+
+    void TakeBackTurns() {
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
         iS3_SmoothInfoVrtx::CorrectSwappedFacets(m_Mesh);
     }
@@ -170,6 +174,12 @@ private:
             iS3_SmoothInfoVrtx::LimitVtxMovementByVtxToVtxDist(m_Mesh, m_In.MaxDistance);
         if (HasReach(m_In) && !m_In.OriginalMesh)
             iS3_SmoothInfoVrtx::KeepTips(m_Mesh, m_FormerCount, SlackOfTriangles * m_In.MaxDistance);
+        if (!HoldsNewTriangles(m_In)) return;
+        // Each vertex was held by itself, which may have turned triangles once more.
+        for (const MeshVertex* const v : m_Mesh.Vertices)
+            if (auto* const record = iS3_SmoothInfoVrtx::Of(v))
+                record->Movement = v->Position - record->PreviousPosition;
+        TakeBackTurns();
     }
 
     void GiveVolumeBack() {
@@ -193,11 +203,22 @@ private:
         // What the vertices leave of the way.
         const double mostHeight = HasReach(m_In) ? (SlackOfTriangles - 1.0) * m_In.MaxDistance : NoLimit;
         MarkKeptEdges(kept, m_SharpCosine, mostHeight);
+        if (HoldsNewTriangles(m_In)) KeepWayBack();
         StopGauge onlyForStop(m_In.Thermo);
         const short result = iS3_ReorgInfoTri::MakeReorg(
             m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);
         ThrowIfStopped(&onlyForStop);
         return result == iS3_ReorgInfoTri::ReorgResult::Done;
+    }
+
+    // At the end, vertices go back towards their first places, as far as the distance asks. Flips mustn't bar that way.
+    void KeepWayBack() {
+        m_FormerPlaces.clear();
+        for (const MeshVertex* const v : m_Mesh.Vertices) {
+            const auto* const record = iS3_SmoothInfoVrtx::Of(v);
+            m_FormerPlaces.push_back(record ? record->OriginalPosition : v->Position);
+        }
+        for (iS3_ReorgInfoTri& record : m_TriangleRecords) record.FormerPlaces = &m_FormerPlaces;
     }
 
     // After vertices have moved, the edges that were left whole get another look.
@@ -229,6 +250,7 @@ private:
     ScratchClaim<Triangle> m_TriangleScratch;
     iS3_SmoothInfoVrtx::Table m_VertexRecords;
     iS3_ReorgInfoTri::Table m_TriangleRecords;
+    std::vector<GPointDouble> m_FormerPlaces;
     const std::uint32_t m_FormerCount = m_Mesh.Vertices.size();
     bool m_IsNearlyAll = false;
     const double m_SharpCosine = SharpCosineOf(m_In.RefineSharpEdgeAngle.value_or(Unit::Radian()));
