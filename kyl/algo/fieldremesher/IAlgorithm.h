@@ -120,12 +120,11 @@ public:
     // used, and exceptions reach the caller.
     virtual GPolyhedron* ComputeUVParameterization(Thermometer* progress) = 0;
 
-    // The network as a mesh, less any triangles without area and flaps of two that lie back to back. Walls that cross
-    // are moved apart a little. On a mesh, much too short edges are collapsed, and where the network would still cross
-    // or fold, or lose what is thinner than an edge, finer triangles of the input stand in for it. Null unless it has
-    // triangles: so also with the default PositionalSymmetry of 4. Smoothing wears off the sharp edges that CreaseAngle
-    // doesn't hold.
-    // Textures, colours and extra data of an input mesh are taken over.
+    // The network as a mesh, less any triangles without area and flaps of two that lie back to back. On a mesh, much
+    // too short edges are collapsed, and where the network would cross or fold, or lose what is thinner than an edge,
+    // finer triangles of the input stand in for it. Null unless it has triangles: so also with the default
+    // PositionalSymmetry of 4. Smoothing wears off the sharp edges that CreaseAngle doesn't hold. Textures, colours and
+    // extra data of an input mesh are taken over.
     virtual GPolyhedron* ExtractMesh(Thermometer* progress) = 0;
 };
 

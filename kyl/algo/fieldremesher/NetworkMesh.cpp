@@ -13,7 +13,6 @@
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/meshhealing/ShallowCrossings_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -221,18 +220,14 @@ std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermome
     const MatrixXu F = without_flaps(network.F, network.O.size());
     if (F.empty()) return nullptr;
 
-    ProgressStages stages(progress, {1.0, 1.0});
     constexpr int AreFloats = 0, AreWide = 1, AsTheyAre = 0;
     static_assert(sizeof(Vector3f) == 3 * sizeof(float));
     int withoutArea = 0;  // such triangles are left out, which is no reason to give up the others
     const auto pieces = GPolyhedron::ReadGlPoly(network.O.data(), AreFloats, int(network.O.size()), F.col(0).data(),
-                                                AreWide, int(F.cols()), false, {}, withoutArea, stages.Next(), 0.0);
+                                                AreWide, int(F.cols()), false, {}, withoutArea, progress, 0.0);
     if (!pieces || pieces->empty()) return nullptr;
     auto mesh = std::make_unique<GPolyhedron>();
     mesh->AddCompound(*pieces, AsTheyAre, nullptr);
-    Mesh handle(mesh.get(), Data::Conversion::DontTakeOwnership());
-    const Mesh nothing(std::make_unique<GPolyhedron>());  // a cloud tells of no place where it crosses itself
-    MeshHealing::Details::PartThinWalls(handle, nothing, stages.Next());
     return mesh;
 }
 
@@ -241,22 +236,19 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
     // In edge lengths. The corners of a block lose half an edge.
     constexpr double MostRounded = 0.6;
     ProgressStages stages(progress, {2.0, 1.0});
-    const Mesh original(const_cast<GPolyhedron*>(&input), Data::Conversion::DontTakeOwnership());
     Mesh mesh;
     bool isMixed = false;  // whether the input stands in for the network somewhere
     const auto dissolveAll = [&] {
         isMixed = true;
         mesh = LinkedMeshOf(dissolve(std::vector<bool>(input.Vertices.size(), true)));
     };
-    const auto build = [&](const std::vector<bool>& marked, Thermometer* parting) -> const GPolyhedron* {
+    const auto build = [&](const std::vector<bool>& marked, Thermometer* onlyForStop) -> const GPolyhedron* {
         isMixed = !marked.empty();
         mesh = LinkedMeshOf(isMixed ? dissolve(marked) : network);
         if (mesh.IsEmpty()) dissolveAll();  // all of it is thinner than an edge
         if (mesh.IsEmpty()) return nullptr;
         Unfolding(mesh.Convert(), scale).Run();
-        ThrowIfStopped(parting);
-        // Among the input's small triangles that takes long, and the next round clears what is left.
-        if (!isMixed) MeshHealing::Details::PartThinWalls(mesh, original, parting);
+        ThrowIfStopped(onlyForStop);
         return &mesh.Convert();
     };
     const RedoResult result = RedoWithoutHarm(

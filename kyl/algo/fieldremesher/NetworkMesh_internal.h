@@ -10,8 +10,7 @@
 
 namespace kyl::Algo::FieldRemesher {
 
-// Of any network, less triangles without area and flaps, and with walls that crossed moved apart a little; null without
-// triangles.
+// Of any network, less triangles without area and flaps; null without triangles.
 std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermometer* progress);
 
 // Gives the network in which the patches of the marked vertices of the input fall apart.
