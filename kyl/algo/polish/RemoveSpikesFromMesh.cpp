@@ -8,6 +8,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -31,7 +32,10 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
     ProgressStages stages(iParam.ProgressBar, {1, 6});
     ThrowIfStopped(stages.Next());
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
-    if (!Data::Surface::Details::HasOnlyWholeFans(mesh.Convert())) mesh.Convert().RemoveNonManifoldFans();
+    if (!Data::Surface::Details::HasOnlyWholeFans(mesh.Convert())) {
+        const Data::Surface::MeshEdit edit(mesh.Convert());
+        Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
+    }
     mesh.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
     const GPCritere::SpikeOptions options{
         .Passes = int(std::min<std::uint32_t>(iParam.NumberOfIterations, std::numeric_limits<int>::max())),

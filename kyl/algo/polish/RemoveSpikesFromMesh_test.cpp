@@ -94,6 +94,17 @@ TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
 }
 
 // Their neighbours lie on sharp edges, as those of the spikes there.
+TEST(RemoveSpikesFromMesh, SparesTheCornerInWhichPartsTouch) {
+    for (const Type type : {Type::OnlyNonManifold, Type::HighSuppression}) {
+        Mesh mesh(Shapes::GriddedCube(4));
+        mesh.AddMesh(Mesh(Shapes::GriddedCube(4, 1.0, {1, 1, 1})), false, nullptr);
+        ASSERT_EQ(CountPinchedVertices(mesh), 1u);
+        EXPECT_EQ(Clean(mesh, {.Type = type}).ExitCode, ExitCode::Success);
+        EXPECT_EQ(CountPinchedVertices(mesh), 0u);
+        EXPECT_NEAR(mesh.ComputeVolume(), 2.0, 1e-9);
+    }
+}
+
 TEST(RemoveSpikesFromMesh, SparesTheCornersOfRaisedLetters) {
     Mesh part = Shapes::Box({20, 20, 10});
     for (const GVector3& size : {GVector3(4, 1, 3), GVector3(1, 4, 3)}) {
