@@ -52,11 +52,6 @@ using Triangles = std::vector<Triangle*>;
 using Pair = std::array<Triangle*, 2>;
 
 Corners CornersOf(const Triangle& t) { return {t.Vertex[0], t.Vertex[1], t.Vertex[2]}; }
-std::vector<Corners> CornersOf(const Triangles& triangles) {
-    std::vector<Corners> all;
-    for (const Triangle* const t : triangles) all.push_back(CornersOf(*t));
-    return all;
-}
 std::array<GPointDouble, 3> PlacesOf(const Corners& t) { return {t[0]->Position, t[1]->Position, t[2]->Position}; }
 GVector3 NormalOf(const Corners& t) { return Cross(t[1]->Position - t[0]->Position, t[2]->Position - t[0]->Position); }
 
@@ -132,26 +127,19 @@ std::uint64_t PlaceOf(const Triangle& t, const Triangle& neighbour) {
     return Math::Algebra::PlaceHash(t.Corner(k)) + Math::Algebra::PlaceHash(t.Corner(NextCorner(k)));
 }
 
-enum class Edits {
-    Final,  // those that leave no fold
-    Any,    // also those that only make it smaller
-};
-
 class Mender {
 public:
     // The size and the area are those of the whole.
-    Mender(GPolyhedron& mesh, double size, double area, Edits allowed, const Places& meant)
+    Mender(GPolyhedron& mesh, double size, double area, const Places& meant)
         : m_Mesh(mesh),
           m_Meant(meant),
-          m_Allowed(allowed),
           m_Depth(Rounding * size),
           m_MostHeight(MostMoved * size),
           m_MostInEdit(LargestCrumb * area),
           m_MostBared(LargestGap * area),
           m_AreaLeft(MostOfArea * area) {}
 
-    // Whether no fold is left.
-    bool MendAll(Thermometer* progress) {
+    void MendAll(Thermometer* progress) {
         constexpr int MostRounds = 100;
         std::vector<Pair> folds;
         for (const auto& [first, second] : FindFoldedPairs(m_Mesh))
@@ -162,7 +150,6 @@ public:
             ThrowIfStopped(progress);
             folds = FindFoldsInRegion();
         }
-        return folds.empty();
     }
 
 private:
@@ -305,18 +292,13 @@ private:
 
     std::optional<Edit> FindBest(const Pair& pair) const {
         std::optional<Edit> best;
-        std::pair<double, double> least;  // the area that would still be folded, and the volume
         const auto offer = [&](Edit edit) {
             if (AreaChangeOf(edit) > std::min(m_AreaLeft, m_MostInEdit)) return;
             const std::vector<Corners> around = FindAround(edit);
-            const double folded = SumFolded(edit.Made, around);
-            const std::pair rank(folded, edit.Volume);
-            if ((best && rank >= least) || (folded > 0.0 && !Shortens(edit, around, folded)) ||
-                (edit.Height > m_MostHeight && !CompletesFaces(edit, around)) || !IsClear(edit) ||
-                (!CompletesFaces(edit, around) && LeavesGap(edit)))
+            if ((best && edit.Volume >= best->Volume) || AreFolded(edit.Made, around) || !IsClear(edit) ||
+                (!CompletesFaces(edit, around) && (edit.Height > m_MostHeight || LeavesGap(edit))))
                 return;
             best = std::move(edit);
-            least = rank;
         };
         for (Triangle* const t : pair)
             for (int k = 0; k < 3; ++k) {
@@ -328,12 +310,6 @@ private:
                 }
             }
         return best;
-    }
-
-    // Where sheets lie on each other farther than one edit reaches, it takes several.
-    bool Shortens(const Edit& edit, const std::vector<Corners>& around, double folded) const {
-        constexpr double MostLeft = 0.9;
-        return m_Allowed == Edits::Any && folded <= MostLeft * SumFolded(CornersOf(edit.Removed), around);
     }
 
     // Whether each new triangle goes on in the plane of one beside it, as the walls at a corner do when a flip has
@@ -356,20 +332,17 @@ private:
         return around;
     }
 
-    // The area in which triangles lie on each other, or on those around them.
-    static double SumFolded(const std::vector<Corners>& triangles, const std::vector<Corners>& around) {
-        double sum = 0.0;
+    // Whether any of the triangles lie on each other, or on those around them.
+    static bool AreFolded(const std::vector<Corners>& triangles, const std::vector<Corners>& around) {
         for (std::size_t i = 0; i < triangles.size(); ++i) {
             const GVector3 normal = NormalOf(triangles[i]);
-            const auto add = [&](const Corners& other) {
-                if (CountCommon(triangles[i], other) < 2) return;
-                const GVector3 otherNormal = NormalOf(other);
-                if (LieOnEachOther(normal, otherNormal)) sum += 0.5 * std::min(normal.Length(), otherNormal.Length());
+            const auto isFolded = [&](const Corners& other) {
+                return CountCommon(triangles[i], other) >= 2 && LieOnEachOther(normal, NormalOf(other));
             };
-            for (const Corners& other : around) add(other);
-            for (std::size_t k = 0; k < i; ++k) add(triangles[k]);
+            if (std::ranges::any_of(around, isFolded) || std::ranges::any_of(std::span(triangles).first(i), isFolded))
+                return true;
         }
-        return sum;
+        return false;
     }
 
     static std::optional<Edit> ForeseeFlip(Triangle& t, int k) {
@@ -517,7 +490,6 @@ private:
 
     GPolyhedron& m_Mesh;
     const Places& m_Meant;  // folds there stay
-    Edits m_Allowed;
     double m_Depth, m_MostHeight, m_MostInEdit, m_MostBared, m_AreaLeft;
     std::vector<GBBox> m_Changed;  // in the last round
     std::set<Pair> m_Deferred;     // to the next round, since another edit was close by
@@ -529,15 +501,6 @@ private:
     std::optional<BoxTree> m_Tree;
     mutable std::optional<Data::Surface::Details::Outlook> m_Before;  // edits change little of it
 };
-
-// Whether no fold is left.
-bool MendBy(Edits allowed, GPolyhedron& mesh, double size, double area, const Places& meant, Thermometer* progress) {
-    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
-    const bool isDone = Mender(mesh, size, area, allowed, meant).MendAll(progress);
-    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
-    mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
-    return isDone;
-}
 
 }  // namespace
 
@@ -553,10 +516,11 @@ bool MendFolds(Mesh& mesh, Thermometer* progress, const GPolyhedron* whole,
         for (const auto& [first, second] : FindFoldedPairs(*each))
             meant.insert(PlaceOf(*each->Triangles[first], *each->Triangles[second]));
     Mesh mended = mesh.Clone();
-    if (!MendBy(Edits::Final, mended.Convert(), size, area, meant, progress)) {
-        // A wing that was modelled without thickness mustn't be nibbled at.
-        const Mesh before = mended.Clone();
-        if (!MendBy(Edits::Any, mended.Convert(), size, area, meant, progress)) mended = before;
+    {
+        const MeshEdit edit(mended.Convert(), MeshEdit::Octree::Drop);
+        Mender(mended.Convert(), size, area, meant).MendAll(progress);
+        mended.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
+        mended.Convert().UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     }
     if (FindFoldedPairs(mended.Convert()).size() >= count) return false;
     mesh = mended;

@@ -56,19 +56,6 @@ TEST(MendFolds, TurnsTheWrongDiagonalAtACorner) {
     EXPECT_GT(count, 0);
 }
 
-// No single edit reaches from one end of the slit to the other.
-TEST(MendFolds, GivesANarrowSlitABottom) {
-    const GPolyhedron cube = GriddedCube(20, 20.0);
-    const auto isInSlit = [](const GPointDouble& p) {
-        return p.z == 20.0 && std::abs(p.x - 10.0) <= 2.0 && std::abs(p.y - 10.0) <= 1.0;
-    };
-    const auto place = [&](const GPointDouble& p) {
-        return isInSlit(p) ? GPointDouble(p.x, 10.0 + 1e-4 * (p.y - 10.0), p.y == 10.0 ? 19.0 : 20.0) : p;
-    };
-    const GPolyhedron slit = Mapped(cube, place);
-    EXPECT_LT(DistanceFromTo(Mended(slit), slit), 1e-3);
-}
-
 // Without some of its triangles, one could look through it.
 TEST(MendFolds, CutsNoGapsIntoAFin) {
     const GPolyhedron cube = GriddedCube(20, 20.0);
