@@ -17,6 +17,8 @@ namespace kyl::Data::Surface::Details {
 
 namespace {
 
+constexpr int MostFlips = 8;  // they may undo each other
+
 double LongestSquare(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c) {
     return std::max({(b - a).SquareLength(), (c - b).SquareLength(), (a - c).SquareLength()});
 }
@@ -35,7 +37,8 @@ public:
         : S(surface),
           m_Tolerance(tolerance),
           m_SquareTolerance(tolerance * tolerance),
-          m_IsWaiting(surface.Corners.size() / 3) {
+          m_IsWaiting(surface.Corners.size() / 3),
+          m_Flips(surface.Corners.size() / 3) {
         S.Shifts.resize(S.Places.size());
     }
 
@@ -123,7 +126,10 @@ private:
         }
         const GVector3 base = Along(longest);
         const GVector3 across = Cross(base, S.Places[S.Corners[S.Previous(longest)]] - S.Places[S.Corners[longest]]);
-        if (across.Length() < m_Tolerance * base.Length()) Flip(longest);
+        if (across.Length() < m_Tolerance * base.Length() && m_Flips[t] < MostFlips) {
+            ++m_Flips[t];
+            Flip(longest);
+        }
     }
 
     GVector3 NormalOf(std::uint32_t t) const {
@@ -287,12 +293,11 @@ private:
             PartDoubledEdges(bc);
             return;
         }
-        const GVector3 normal = NormalOf(g / 3);
-        if (!S.Flip(h, m_Tolerance)) return;
-        if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = normal;
+        if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = NormalOf(g / 3);
         for (const std::uint32_t corner : {c, d}) S.Shifts[corner] += m_Tolerance;
-        Enqueue(bc);
-        Enqueue(ca);
+        S.Flip(h);
+        Enqueue(h);
+        Enqueue(g);
         PartDoubledEdges(S.Previous(h));
     }
 
@@ -306,6 +311,7 @@ private:
     const double m_Tolerance, m_SquareTolerance;
     std::vector<std::uint32_t> m_Queue;
     std::vector<bool> m_IsWaiting;
+    std::vector<std::uint8_t> m_Flips;  // of each triangle
     // For one function each, which is called for thousands of points.
     std::vector<std::uint32_t> m_Around, m_Starts;
     std::vector<std::pair<std::uint32_t, std::uint32_t>> m_ByEnd;
@@ -332,23 +338,22 @@ bool LinkedTriangles::IsClosed() const {
     return true;
 }
 
-bool LinkedTriangles::Flip(std::uint32_t h, double flatness) {
+void LinkedTriangles::Flip(std::uint32_t h) {
     const std::uint32_t g = Twins[h], ca = Twins[Previous(h)], db = Twins[Previous(g)];
-    const std::uint32_t a = Corners[h], b = Corners[g], c = Corners[Previous(h)], d = Corners[Previous(g)];
-    const double least = (1.0 + 1e-9) * flatness;  // rounding must not make them flat again, and so turn them back
-    if (HeightOf(Places[d], Places[b], Places[c]) <= least || HeightOf(Places[c], Places[a], Places[d]) <= least)
-        return false;
     if (!Origins.empty()) Origins[h / 3] = Origins[g / 3];
     if (!AreOfA.empty()) AreOfA[h / 3] = AreOfA[g / 3];
-    Corners[h] = d;
-    Corners[g] = c;
+    // Of a, b, c and b, a, d, the first becomes d, b, c, and the second c, a, d.
+    Corners[h] = Corners[Previous(g)];
+    Corners[g] = Corners[Previous(h)];
     Link(h, db);
     Link(g, ca);
     Link(Previous(h), Previous(g));
-    return true;
 }
 
 void LinkedTriangles::FlipFlatTriangles(std::vector<std::uint32_t> triangles, double flatness) {
+    const auto isFlat = [&](std::uint32_t a, std::uint32_t b, std::uint32_t c) {
+        return HeightOf(Places[a], Places[b], Places[c]) <= flatness;
+    };
     while (!triangles.empty()) {
         const std::uint32_t t = triangles.back();
         triangles.pop_back();
@@ -356,8 +361,10 @@ void LinkedTriangles::FlipFlatTriangles(std::vector<std::uint32_t> triangles, do
             return (Places[EndOf(edge)] - Places[Corners[edge]]).SquareLength();
         });
         const std::uint32_t g = Twins[h];
-        if (HeightOf(Places[Corners[h]], Places[EndOf(h)], Places[Corners[Previous(h)]]) > flatness) continue;
-        if (g == Nowhere || !Flip(h, flatness)) continue;
+        if (g == Nowhere || !isFlat(Corners[h], Corners[g], Corners[Previous(h)])) continue;
+        const std::uint32_t a = Corners[h], b = Corners[g], c = Corners[Previous(h)], d = Corners[Previous(g)];
+        if (isFlat(d, b, c) || isFlat(c, a, d)) continue;
+        Flip(h);
         for (const std::uint32_t beyond : {Twins[Next(h)], Twins[g]})
             if (beyond != Nowhere) triangles.push_back(beyond / 3);  // it may have waited for a face beside it
     }

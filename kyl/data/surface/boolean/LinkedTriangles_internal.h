@@ -37,9 +37,8 @@ struct LinkedTriangles {
         Twins[one] = other;
         if (other != Nowhere) Twins[other] = one;
     }
-    // The edge goes to the two other corners of its triangles, unless one would be no higher than the flatness. So
-    // every flip leaves fewer of these. The first triangle then carries what the second does.
-    bool Flip(std::uint32_t h, double flatness);
+    // The edge goes to the two other corners of its triangles. The first one then carries what the second does.
+    void Flip(std::uint32_t h);
 
     // Of the given triangles, those that are less high give their longest edge to the face beyond it, and become a part
     // of that. In fans with points along a straight side, they would all lie on each other.
