@@ -364,6 +364,9 @@ void LinkedTriangles::FlipFlatTriangles(std::vector<std::uint32_t> triangles, do
         if (g == Nowhere || !isFlat(Corners[h], Corners[g], Corners[Previous(h)])) continue;
         const std::uint32_t a = Corners[h], b = Corners[g], c = Corners[Previous(h)], d = Corners[Previous(g)];
         if (isFlat(d, b, c) || isFlat(c, a, d)) continue;
+        // Many that follow a curve would bend the face away one by one.
+        const Triangle& face = *Origins[g / 3];
+        if (std::abs(Dot(Places[c] - face.Corner(0), face.GetNormal(1))) > flatness) continue;
         Flip(h);
         for (const std::uint32_t beyond : {Twins[Next(h)], Twins[g]})
             if (beyond != Nowhere) triangles.push_back(beyond / 3);  // it may have waited for a face beside it

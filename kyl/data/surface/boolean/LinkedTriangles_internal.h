@@ -41,7 +41,8 @@ struct LinkedTriangles {
     void Flip(std::uint32_t h);
 
     // Of the given triangles, those that are less high give their longest edge to the face beyond it, and become a part
-    // of that. In fans with points along a straight side, they would all lie on each other.
+    // of that, unless they leave its plane. In fans with points along a straight side, they would all lie on each
+    // other.
     void FlipFlatTriangles(std::vector<std::uint32_t> triangles, double flatness);
 
     // Collapses edges shorter than the tolerance, flips away triangles that are less high, and cuts the surface apart

@@ -172,4 +172,26 @@ TEST(OuterSurface, NeedsAClosedSurfaceAndTime) {
     EXPECT_THROW(OuterSurfaceOf(Cube(), 0.0, &gauge), Exception::E_Escape);
 }
 
+// A plate with an arc of many points on one side. The triangles of its ends are thinner than the length, but it is not.
+TEST(OuterSurface, ThinTrianglesAlongACurveStay) {
+    constexpr unsigned Count = 1001;
+    std::vector<GPointDouble> points;
+    std::vector<Corners> triangles;
+    for (const double z : {0.0, 5.0})
+        for (unsigned i = 0; i < Count; ++i) {
+            const double x = 1.0 - 2.0 * i / (Count - 1);
+            points.emplace_back(5.0 * x, 1.0 - x * x, z);
+        }
+    for (unsigned i = 0; i < Count; ++i) {
+        const unsigned next = (i + 1) % Count;
+        triangles.insert(triangles.end(), {{i, next, Count + next}, {i, Count + next, Count + i}});
+        if (i > 0 && next > 0) triangles.insert(triangles.end(), {{0, next, i}, {Count, Count + i, Count + next}});
+    }
+    const GPolyhedron solid = FromArrays(points, triangles);
+    const OuterSurface outside = OuterSurfaceOf(solid, 0.004, nullptr);
+    ASSERT_EQ(outside.Meshes.size(), 1u);
+    EXPECT_FALSE(outside.IsCut);
+    EXPECT_EQ(CornersOf(*outside.Meshes[0]), CornersOf(solid));
+}
+
 }  // namespace kyl::Data::Surface::Details

@@ -23,7 +23,8 @@ GBBox BoxAround(const LinkedTriangles& surface, std::uint32_t t) {
     return box;
 }
 
-Part::Part(LinkedTriangles& surface, const std::vector<std::uint8_t>& mayMeet, std::uint32_t firstOfB, double thinnest)
+Part::Part(LinkedTriangles& surface, const std::vector<std::uint8_t>& mayMeet, std::uint32_t firstOfB, double thinnest,
+           double flatness)
     : Surface(surface), RegionOf(MakeLarge<std::uint32_t>(mayMeet.size(), None)), FirstOfB(firstOfB) {
     std::vector<std::uint8_t> isIn(surface.Places.size());
     const auto markCorners = [&](std::uint32_t t) {
@@ -49,7 +50,7 @@ Part::Part(LinkedTriangles& surface, const std::vector<std::uint8_t>& mayMeet, s
                 twin != None && !std::exchange(isOfPart[twin / 3], true))
                 Triangles.push_back(twin / 3);
     }
-    surface.FlipFlatTriangles(Triangles, thinnest);
+    surface.FlipFlatTriangles(Triangles, flatness);
     std::ranges::sort(Triangles);
 
     std::vector<std::uint32_t> numberOf(surface.Places.size(), None);

@@ -30,7 +30,8 @@ struct Part {
     std::uint32_t RegionCount = 0;
     const std::uint32_t FirstOfB;  // of the surface: from there on, triangles belong to another solid
 
-    Part(LinkedTriangles& surface, const std::vector<std::uint8_t>& mayMeet, std::uint32_t firstOfB, double thinnest);
+    Part(LinkedTriangles& surface, const std::vector<std::uint8_t>& mayMeet, std::uint32_t firstOfB, double thinnest,
+         double flatness);
 
     std::unique_ptr<GridSurface> OnGrid(std::vector<GPointDouble> places, double largest, double reach,
                                         const Thermometer* progress) const;
