@@ -137,8 +137,9 @@ public:
     // With Keep::All or without reference points, the lens is only completed and checked against the size of the image.
     // If that fails, both results are null, and the map projects as if it had no pose.
     // Otherwise the camera is estimated from the reference points, and Offset is taken off them and cleared. If that
-    // fails, nothing changes. A photograph or fisheye wants a pose whose position is about right; a panorama doesn't. A
-    // perspective map that has a lens may stay one; its focal length then only changes where the points contradict it.
+    // fails, nothing changes. A photograph or fisheye wants a pose whose position is about right; a panorama doesn't.
+    // Done doesn't say how near to the points the camera shows them: project them to see. A perspective map that has a
+    // lens may stay one; its focal length then only changes where the points contradict it.
     int ComputeTransformation(GPointDouble& position, GVector3& direction, unsigned short flags,
                               unsigned short options);
 

@@ -5,9 +5,9 @@
 //
 // KylTextureMap::ComputeTransformation does this for a map's own points, and can tell the two kinds of image apart.
 //
-// The search starts from the model's pose, and from an upright camera; its heading may be anything. The flags, of
-// KylTextureMap::Keep, say what is known already. The points are shifted by the offset against the model's position,
-// and so is the position that comes back, even one that is kept.
+// The search starts from the model's pose, and from an upright camera amid the points; its heading may be anything. The
+// flags, of KylTextureMap::Keep, say what is known already. The points are shifted by the offset against the model's
+// position, and so is the position that comes back, even one that is kept.
 //
 // Both return false and leave the model alone when the points can't tell: there must be one for every two unknowns, and
 // all must be finite. Error is the root of a mean square, for which a panorama's points count double when they are
@@ -42,8 +42,8 @@ bool EstimateEquirectangularTransformation(ProjectionModel& model, const GVector
                                            const std::vector<KylTexRefPoint*>& points, std::uint16_t flags,
                                            std::uint16_t coverageMode);
 
-// Also finds the focal length, for the projection without distortion. The upright camera stands at "start". A missing
-// sensor gets the proportions of the image; false when that has no size either. Error is in pixels.
+// Also finds the focal length, for the projection without distortion. The upright camera stands at "start" instead. A
+// missing sensor gets the proportions of the image; false when that has no size either. Error is in pixels.
 bool EstimateFisheyeTransformation(ProjectionModel& model, const GVector3& offset,
                                    const std::vector<KylTexRefPoint*>& points, unsigned width, unsigned height,
                                    const GPointDouble& start, std::uint16_t flags);
