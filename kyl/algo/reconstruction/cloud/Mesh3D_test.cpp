@@ -1057,6 +1057,31 @@ TEST(Mesh3D, ThinWallOnAnOpenBody) {
     }
 }
 
+TEST(Mesh3D, TheTwoSidesOfADomeStayApart) {
+    constexpr double radius = 7.0, thickness = 0.7;
+    for (unsigned seed = 1; seed < 9; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Points points;
+        for (int i = 0; i < 6000; ++i) {
+            GVector3 d = random.Direction();
+            d.z = std::abs(d.z);
+            points.push_back(GPointDouble() + d * (i % 2 ? radius : radius - thickness));
+        }
+        Mesh3D::Input input{CloudOf(points)};
+        input.MiniAverageDist = 0.5;
+        input.SizeTriHole = 2.5;
+        double right = 0.0, wrong = 0.0;
+        const Mesh mesh = Mesh3D::Compute(input).Output.Mesh;
+        for (const Data::Primitive::Triangle* t : mesh.GetTriangles()) {
+            const GVector3 p(t->Corner(0));
+            const double outwards = Dot(t->GetNormal(0), p) * (p.Length() - (radius - thickness / 2));
+            (outwards > 0.0 ? right : wrong) += t->GetArea();
+        }
+        EXPECT_LT(wrong, 0.05 * right);
+    }
+}
+
 // Two scans of a body and its arm, a little apart. A box has cut through both.
 TEST(Mesh3D, LimbsOfACutBodyAreNotInsideOut) {
     struct Ellipsoid {

@@ -3,9 +3,8 @@
 // deeply, those on different sides hardly do. Within a thin wall they tell little. But whatever way a triangle of the
 // surface faces, it parts two sides, and so the triangles tell the rest.
 //
-// The surest hints come first, and others can't gainsay them. On the rim of a thin blade, a wrong one that comes early
-// turns a whole side inside out, and so does a rim without a thickness. That shows in a surface that doesn't fit. Then
-// the air around is taken for one side, and all hints between two regions vote.
+// All hints between two regions vote, since single ones may be wrong: on the rim of a thin blade, one would turn a
+// whole side inside out. The air around is taken for one side.
 //
 // That also goes for a body with openings, such as one that stood on a table. But a sheet has no inside. Instead, land,
 // and most of what was scanned from one place, lies in a single layer when seen from its front, and all of it faces
@@ -74,59 +73,41 @@ void ForEachInnerFace(const GPolyVolum& volume, const Chunk& chunk, Visit visit)
     }
 }
 
+// What a face between two tetrahedra says; later, all faces between two sets of them.
+struct Vote {
+    std::uint32_t A, B;  // tetrahedra; in each round, the roots of two sets, the lower one first
+    double Weight;       // above 0: they lie on the same side
+    bool IsOfSamePair(const Vote& other) const { return A == other.A && B == other.B; }
+};
+
+std::vector<Vote> FindVotes(const GPolyVolum& volume, Thermometer* progress) {
+    constexpr std::size_t partSize = 1 << 16;  // tetrahedra for each task
+    constexpr double steps = 256.0;            // of the weights: finer differences are chance
+    std::vector<std::vector<Vote>> parts(volume.Tetras.size() / partSize + 1);
+    const auto fill = [&](std::size_t i) {
+        const std::size_t first = i * partSize, last = std::min<std::size_t>(first + partSize, volume.Tetras.size());
+        ForEachInnerFace(volume, Indices<std::size_t>(first, last), [&](const GTetrah& t, int f) {
+            const bool isOnSurface = IsOnSurface(t, f);
+            const double overlap = Overlap(t, *t.Neighbor[f]), sureness = isOnSurface ? -overlap : overlap;
+            const double weight = 1.0 - std::floor((1.0 - sureness) / 2.0 * (steps - 1.0)) / steps;
+            parts[i].push_back({t.TableIndex, t.Neighbor[f]->TableIndex, isOnSurface ? -weight : weight});
+        });
+    };
+    TBBHelper::ParallelForEach(Indices<std::size_t>(0, parts.size(), 1), fill, progress);
+    std::vector<Vote> votes;
+    votes.reserve(std::accumulate(parts.begin(), parts.end(), std::size_t(0),
+                                  [](std::size_t sum, const auto& part) { return sum + part.size(); }));
+    for (std::vector<Vote>& part : parts) {
+        votes.insert(votes.end(), part.begin(), part.end());
+        part = {};  // gigabytes, for large clouds
+    }
+    return votes;
+}
+
 // Side 2 i is that of tetrahedron i, and 2 i + 1 the other one.
 struct SameSides {
     std::uint32_t A, B;
 };
-
-constexpr int ClassCount = 256;  // so that sorting takes two rounds
-
-// What each of those faces says. First come the ones that tell most surely whether they part two sides.
-struct Hints {
-    std::vector<SameSides> BySureness;
-    std::array<std::uint32_t, ClassCount> Ends;  // of the classes of like sureness
-};
-
-Hints FindHints(const GPolyVolum& volume, Thermometer* progress) {
-    constexpr std::size_t partSize = 1 << 16;  // tetrahedra for each task
-    struct Part {
-        std::vector<std::uint8_t> Classes;
-        std::array<std::uint32_t, ClassCount> Places{};  // first how many there are, then where the next one goes
-    };
-    std::vector<Part> parts(volume.Tetras.size() / partSize + 1);
-    ProgressStages stages(progress, {1, 1});
-    const auto forEachPart = [&](const auto& body) {
-        const auto visit = [&](std::size_t i) {
-            const std::size_t first = i * partSize,
-                              last = std::min<std::size_t>(first + partSize, volume.Tetras.size());
-            body(parts[i], Indices<std::size_t>(first, last));
-        };
-        TBBHelper::ParallelForEach(Indices<std::size_t>(0, parts.size(), 1), visit, stages.Next());
-    };
-    forEachPart([&](Part& part, const auto& chunk) {
-        ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
-            const double overlap = Overlap(t, *t.Neighbor[f]), sureness = IsOnSurface(t, f) ? -overlap : overlap;
-            part.Classes.push_back(std::uint8_t((1.0 - sureness) / 2.0 * (ClassCount - 1)));
-            ++part.Places[part.Classes.back()];
-        });
-    });
-    std::uint32_t count = 0;
-    Hints hints;
-    for (std::size_t c = 0; c < ClassCount; ++c) {
-        for (Part& part : parts) count += std::exchange(part.Places[c], count);
-        hints.Ends[c] = count;
-    }
-    hints.BySureness.resize(count);
-    forEachPart([&](Part& part, const auto& chunk) {
-        auto next = part.Classes.begin();
-        ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
-            hints.BySureness[part.Places[*next++]++] = {2 * t.TableIndex,
-                                                        2 * t.Neighbor[f]->TableIndex + IsOnSurface(t, f)};
-        });
-    });
-    assert(parts.back().Places == hints.Ends);  // each class is full
-    return hints;
-}
 
 // A union-find that also knows which elements of a set lie on the same side. It takes four bytes for each, since it
 // has to answer for all tetrahedra, in no order that a cache could follow.
@@ -156,19 +137,6 @@ private:
     std::vector<std::uint32_t> m_Parents;  // for each element, the side of another one that is the same as its own
 };
 
-struct Division {
-    std::vector<bool> IsInside;  // by the index of the tetrahedron
-    bool IsClosed = true;        // all of the enclosing box lies outside; else only most of it
-};
-
-void Unite(SideSets& sets, const Hints& hints, Thermometer* progress) {
-    General::ThermProgress steps(progress, double(hints.BySureness.size()));
-    for (const SameSides& hint : hints.BySureness) {
-        steps.Progress(1.0, ProgressMode::Increment);
-        sets.Unite(hint);  // what contradicts surer ones is ignored
-    }
-}
-
 void UniteAirAround(SideSets& sets, const GPolyVolum& volume) {
     const GTetrah* first = nullptr;
     for (const GTetrah* const t : volume.Tetras) {
@@ -178,26 +146,13 @@ void UniteAirAround(SideSets& sets, const GPolyVolum& volume) {
     }
 }
 
-// In Borůvka's rounds: each set unites with the one about which its hints together say most, but those of which little
+// In Borůvka's rounds: each set unites with the one about which its votes together say most, but those of which little
 // is said have to wait until the others are done.
-void UniteByVotes(SideSets& sets, const Hints& hints, Thermometer* progress) {
-    struct Vote {
-        std::uint32_t A, B;  // elements; in each round, the roots of two sets, the lower one first
-        double Weight;       // above 0: they lie on the same side
-        bool IsOfSamePair(const Vote& other) const { return A == other.A && B == other.B; }
-    };
-    std::vector<Vote> votes;
-    votes.reserve(hints.BySureness.size());
-    std::size_t sureness = ClassCount;
-    for (const SameSides& hint : hints.BySureness) {
-        while (votes.size() == hints.Ends[ClassCount - sureness]) --sureness;
-        const double weight = double(sureness) / ClassCount;
-        votes.push_back({hint.A / 2, hint.B / 2, (hint.A ^ hint.B) & 1 ? -weight : weight});
-    }
-    // Of the least weight that counts, once no hints have it: nearer to 1, the surer ones of those that are left go
+void UniteByVotes(SideSets& sets, std::vector<Vote> votes, Thermometer* progress) {
+    // Of the least weight that counts, once no votes have it: nearer to 1, the surer ones of those that are left go
     // first, in more rounds.
     constexpr double shrinkage = 0.7;
-    double least = 0.99;                                  // the surest class has 1
+    double least = 0.99;                                  // the surest have 1
     std::vector<const Vote*> strongest(sets.GetCount());  // by root
     while (!votes.empty()) {
         Thermometer round(0.4, ThermoShare::OfRest, progress);  // each leaves fewer votes
@@ -240,19 +195,12 @@ void UniteByVotes(SideSets& sets, const Hints& hints, Thermometer* progress) {
     }
 }
 
-Division Divide(const GPolyVolum& volume, SideSets& sets) {
-    Division division;
-    division.IsInside.resize(volume.Tetras.size());
-    const std::uint32_t anySide = sets.Find(0);
-    std::size_t there = 0, elsewhere = 0;  // of the tetrahedra at the enclosing box
-    for (const GTetrah* const t : volume.Tetras) {
-        const bool isThere = sets.Find(2 * t->TableIndex) == anySide;
-        division.IsInside[t->TableIndex] = isThere;
-        if (IsAtEnclosingBox(*t)) ++(isThere ? there : elsewhere);
-    }
-    if (there > elsewhere) division.IsInside.flip();
-    division.IsClosed = there == 0 || elsewhere == 0;
-    return division;
+std::vector<bool> FindInside(const GPolyVolum& volume, SideSets& sets) {  // by the index of the tetrahedron
+    const auto atBox = std::ranges::find_if(volume.Tetras, [](const GTetrah* t) { return IsAtEnclosingBox(*t); });
+    const std::uint32_t outside = sets.Find(2 * (*atBox)->TableIndex);
+    std::vector<bool> isInside(volume.Tetras.size());
+    for (const GTetrah* const t : volume.Tetras) isInside[t->TableIndex] = sets.Find(2 * t->TableIndex) != outside;
+    return isInside;
 }
 
 // How well the surface fits between the sides: areas.
@@ -277,10 +225,10 @@ bool IsAtCut(const GTetrah& t, int f, const GBBox& cut) {
     return false;
 }
 
-Fit MeasureFit(const Division& division, const GPolyVolum& volume, const GBBox& cut) {
+Fit MeasureFit(const std::vector<bool>& isInside, const GPolyVolum& volume, const GBBox& cut) {
     const auto add = [&](const auto& chunk, Fit fit) {
         ForEachInnerFace(volume, chunk, [&](const GTetrah& t, int f) {
-            const bool parts = division.IsInside[t.TableIndex] != division.IsInside[t.Neighbor[f]->TableIndex];
+            const bool parts = isInside[t.TableIndex] != isInside[t.Neighbor[f]->TableIndex];
             const bool isOnSurface = IsOnSurface(t, f);
             if (!parts && !isOnSurface) return;
             const double area = t.GetNormal(f).Length();
@@ -296,27 +244,10 @@ Fit MeasureFit(const Division& division, const GPolyVolum& volume, const GBBox& 
     return TBBHelper::ParallelDeterministicReduce(Indices(volume.Tetras), Fit(), add, join);
 }
 
-// Where the surface has wide openings, the border between the sides goes on somewhere outside. So it is longer then,
-// but the surface itself must fit well. Else much of it may lie astray, as where it runs to and fro between the sides
-// of a wall; but if nearly all does, there is no body. Votes find bodies also in rough land, under far too large lids.
-bool IsTrustworthy(const Division& division, const Fit& fit, bool isByVotes = false) {
-    // Of the surface; empirical.
-    const double mostGaps = isByVotes ? 0.6 : 1.0;
-    constexpr double mostGapsOfOpen = 1.5, mostAstray = 0.8, mostAstrayOfOpen = 0.05;
-    if (division.IsClosed) return fit.Gaps < mostGaps * fit.Surface && fit.Astray < mostAstray * fit.Surface;
-    return fit.Gaps < mostGapsOfOpen * fit.Surface && fit.Astray < mostAstrayOfOpen * fit.Surface;
-}
-
-// Of a body that was cut off, the lids over the cuts are no more than its cross-sections.
-bool IsTrustworthyBesideCuts(const Division& division, Fit fit) {
-    fit.Gaps -= fit.Cuts;
-    return division.IsClosed && IsTrustworthy(division, fit, true);
-}
-
-// Land with some noise has less astray, and no second try would tell more about it.
-bool IsTorn(const Fit& fit) {
-    constexpr double mostAstray = 0.005;
-    return fit.Astray > mostAstray * fit.Surface;
+// Openings are gaps. A sheet has larger ones, as land has under a far too large lid; or much of it lies astray.
+bool IsBody(const Fit& fit, double gaps) {
+    constexpr double mostGaps = 0.6, mostAstray = 0.35;  // of the surface; empirical
+    return gaps < mostGaps * fit.Surface && fit.Astray < mostAstray * fit.Surface;
 }
 
 // Whether so much of the surface is turned that it should be extracted again. Where much of it lies astray, as in a
@@ -487,28 +418,17 @@ bool HasBorder(const GPolyCont& contour) {
 }
 
 bool FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progress, const GBBox& cut) {
-    ProgressStages stages(progress, {1, 2, 1, 1, 2});
-    const Hints hints = FindHints(volume, stages.Next());
+    ProgressStages stages(progress, {1, 5, 1});
+    std::vector<Vote> votes = FindVotes(volume, stages.Next());
     SideSets sets(volume.Tetras.size());
-    Unite(sets, hints, stages.Next());
+    UniteAirAround(sets, volume);
+    UniteByVotes(sets, std::move(votes), stages.Next());
     ThrowIfStopped(stages.Next());
-    Division division = Divide(volume, sets);
-    ThrowIfStopped(stages.Next());
-    Fit fit = MeasureFit(division, volume, cut);
-    Thermometer* const voting = stages.Next();
-    ThrowIfStopped(voting);
-    const bool votes = !IsTrustworthy(division, fit) && IsTorn(fit);
-    if (votes) {
-        sets = SideSets(volume.Tetras.size());
-        UniteAirAround(sets, volume);
-        UniteByVotes(sets, hints, voting);
-        division = Divide(volume, sets);
-        fit = MeasureFit(division, volume, cut);
-    }
-    const bool isTrustworthy = IsTrustworthy(division, fit, votes);
-    if (isTrustworthy || (votes && IsTrustworthyBesideCuts(division, fit))) {
-        if (!FacesBothWays(contour, division.IsInside, fit, !isTrustworthy)) return false;
-        DirectOutwards(volume, division.IsInside);
+    const std::vector<bool> isInside = FindInside(volume, sets);
+    const Fit fit = MeasureFit(isInside, volume, cut);
+    if (IsBody(fit, fit.Gaps - fit.Cuts)) {  // the lids over cuts are no more than its cross-sections
+        if (!FacesBothWays(contour, isInside, fit, !IsBody(fit, fit.Gaps))) return false;
+        DirectOutwards(volume, isInside);
         return true;
     }
     const GVector3 front = FindFrontOfLayer(contour);
