@@ -351,25 +351,34 @@ void LinkedTriangles::Flip(std::uint32_t h) {
 }
 
 void LinkedTriangles::FlipFlatTriangles(std::vector<std::uint32_t> triangles, double flatness) {
-    const auto isFlat = [&](std::uint32_t a, std::uint32_t b, std::uint32_t c) {
-        return HeightOf(Places[a], Places[b], Places[c]) <= flatness;
+    const auto isFlat = [&](std::array<std::uint32_t, 3> at) {
+        std::ranges::sort(at);  // the same however it is turned, so that nothing is ever turned back
+        return HeightOf(Places[at[0]], Places[at[1]], Places[at[2]]) <= flatness;
+    };
+    const auto squareOf = [&](std::uint32_t from, std::uint32_t to) {
+        return (Places[to] - Places[from]).SquareLength();
     };
     while (!triangles.empty()) {
         const std::uint32_t t = triangles.back();
         triangles.pop_back();
         const std::uint32_t h = std::ranges::max({3 * t, 3 * t + 1, 3 * t + 2}, {}, [&](std::uint32_t edge) {
-            return (Places[EndOf(edge)] - Places[Corners[edge]]).SquareLength();
+            return squareOf(Corners[edge], EndOf(edge));
         });
         const std::uint32_t g = Twins[h];
-        if (g == Nowhere || !isFlat(Corners[h], Corners[g], Corners[Previous(h)])) continue;
+        if (g == Nowhere) continue;
         const std::uint32_t a = Corners[h], b = Corners[g], c = Corners[Previous(h)], d = Corners[Previous(g)];
-        if (isFlat(d, b, c) || isFlat(c, a, d)) continue;
-        // Many that follow a curve would bend the face away one by one.
-        const Triangle& face = *Origins[g / 3];
-        if (std::abs(Dot(Places[c] - face.Corner(0), face.GetNormal(1))) > flatness) continue;
+        if (!isFlat({a, b, c}) || c == d) continue;
+        if (isFlat({b, a, d})) {  // points lie along both sides of the edge
+            if (squareOf(c, d) >= squareOf(a, b)) continue;
+        } else {
+            if (isFlat({d, b, c}) || isFlat({c, a, d})) continue;
+            // Many that follow a curve would bend the face away one by one.
+            const Triangle& face = *Origins[g / 3];
+            if (std::abs(Dot(Places[c] - face.Corner(0), face.GetNormal(1))) > flatness) continue;
+        }
         Flip(h);
-        for (const std::uint32_t beyond : {Twins[Next(h)], Twins[g]})
-            if (beyond != Nowhere) triangles.push_back(beyond / 3);  // it may have waited for a face beside it
+        for (const std::uint32_t next : {h, g, Twins[Next(h)], Twins[g]})
+            if (next != Nowhere) triangles.push_back(next / 3);  // it may have waited for a face beside it
     }
 }
 

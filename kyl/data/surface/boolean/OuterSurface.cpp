@@ -233,15 +233,14 @@ OuterSurface Unite(const Solids& of, double thinnest, Thermometer* progress) {
     }
     thinnest = std::max(thinnest, rounding);
     largest += 10.0 * thinnest;  // what is pressed together moves
-    // Of triangles that become a part of the face beside them. For one mesh, the length is the tolerance of healing,
-    // where thin triangles stay.
-    const double flatness = of.Meshes.size() == 1 ? rounding : thinnest;
     std::vector<std::uint8_t> mayMeet = of.Meshes.size() == 1
                                             ? std::vector<std::uint8_t>(surface.Corners.size() / 3, true)
                                             : FindMeetings(surface, of.Meshes, 2.0 * thinnest, &onlyForStop);
     advance(1.0);
     OuterSurface result;
     for (int cuts = 0;; ++cuts) {
+        // Of triangles that become a part of the face beside them. In a mesh that is healed, thin ones stay.
+        const double flatness = cuts == 0 && of.Meshes.size() > 1 ? thinnest : rounding;
         const Part part(surface, mayMeet, firstOfB, thinnest, flatness);
         auto solids = part.OnGrid(part.Shape.Places, largest, thinnest, progress);
         auto pressed = cuts < MostPresses ? PressTogether(*solids, thinnest, progress) : std::nullopt;

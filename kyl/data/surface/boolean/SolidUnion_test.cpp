@@ -113,6 +113,40 @@ TEST(SolidUnion, FansWithPointsAlongAStraightSide) {
     }
 }
 
+// Each face along an edge has points of its own there, and flat triangles fill up to the other one.
+TEST(SolidUnion, FlatTrianglesOnBothSidesOfAnEdge) {
+    auto [points, triangles] = Shapes::ToArrays(Shapes::Cube());
+    const std::vector<Shapes::Corners> faces = triangles;
+    for (const Shapes::Corners& face : faces) {
+        const auto longest = std::ranges::max(
+            {0, 1, 2}, {}, [&](int k) { return (points[face[(k + 1) % 3]] - points[face[k]]).SquareLength(); });
+        Shapes::Corners rest = face;
+        std::ranges::rotate(rest, rest.begin() + longest);
+        triangles.erase(std::ranges::find(triangles, face));
+        for (int i = 0; i < 20; ++i) {
+            const auto [a, b, c] = rest;
+            const auto on = unsigned(points.size());
+            points.push_back(points[a] + (0.95 - 0.01 * c) * (points[b] - points[a]));
+            triangles.insert(triangles.end(), {{on, b, c}, {a, b, on}});
+            rest = {a, on, c};
+        }
+        triangles.push_back(rest);
+    }
+    const GPolyhedron a = Shapes::FromArrays(points, triangles);
+    for (const double turn : {0.3, 0.7, 1.1}) {
+        const auto turned = [&](const GPointDouble& p) {
+            const double x = std::cos(turn) * p.x - std::sin(turn) * p.y,
+                         y = std::sin(turn) * p.x + std::cos(turn) * p.y;
+            return GPointDouble(x, std::cos(turn) * y - std::sin(turn) * p.z,
+                                std::sin(turn) * y + std::cos(turn) * p.z);
+        };
+        const auto united = UniteSolids(Shapes::Mapped(a, turned),
+                                        Shapes::Mapped(Shapes::Cube(1.0, {0.3, 0.2, 0.4}), turned), false, nullptr);
+        EXPECT_EQ(united.size(), 1u);
+        EXPECT_NEAR(VolumeOf(united), 2.0 - 0.7 * 0.8 * 0.6, 1e-9);
+    }
+}
+
 TEST(SolidUnion, PartsThatOverlapCountOnce) {
     const GPolyhedron apart =
         Shapes::Together(Shapes::Cube(1.0, {5.0, 5.0, 5.0}), Shapes::Cube(1.0, {5.5, 5.25, 5.125}));
