@@ -8,13 +8,13 @@
 #include <cassert>
 #include <numeric>
 #include <optional>
-#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
+#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
@@ -34,6 +34,7 @@ using Data::Primitive::PreviousCorner;
 using Data::Surface::HasRepeatedCorner;
 using Data::Surface::Details::FanOf;
 using Data::Surface::Details::SeparateFans;
+using MeshRepair::Details::MergeDoubleVertices;
 using Reconstruction::CreateMesh;
 
 namespace {
@@ -57,11 +58,6 @@ bool IsDegenerated(const Corners& t, double tolerance) {
     return shortest < tolerance || 0.5 * Cross(a, b).Length() < tolerance * longest;
 }
 bool IsDegenerated(const Triangle& t, double tolerance) { return IsDegenerated(CornersOf(t), tolerance); }
-
-double ShortestEdge(const Triangle& t) {
-    return std::min({(t.Corner(1) - t.Corner(0)).Length(), (t.Corner(2) - t.Corner(1)).Length(),
-                     (t.Corner(0) - t.Corner(2)).Length()});
-}
 
 Triangles FindDegenerated(const Mesh& mesh, double tolerance) {
     Triangles found;
@@ -88,40 +84,12 @@ struct NewTriangle {
     const Triangle* Origin;  // in whose place or neighbourhood it lies
 };
 
-// By their places. Where sheets touch, they have a vertex each in the same place.
-class VertexOrder {
-public:
-    explicit VertexOrder(const Mesh& mesh) : m_Ranks(mesh.GetVertexCount()), m_Places(mesh.GetVertexCount()) {
-        Vertices sorted(mesh.GetVertices().begin(), mesh.GetVertices().end());
-        const auto placeOf = [](const MeshVertex* v) {
-            return std::tuple(v->Position.x, v->Position.y, v->Position.z);
-        };
-        std::ranges::stable_sort(sorted, {}, placeOf);
-        for (unsigned i = 0; i < sorted.size(); ++i) {
-            if (i == 0 || placeOf(sorted[i]) != placeOf(sorted[i - 1])) m_Counts.push_back(0);
-            ++m_Counts.back();
-            m_Ranks[sorted[i]->TableIndex] = i;
-            m_Places[sorted[i]->TableIndex] = unsigned(m_Counts.size() - 1);
-        }
-    }
-    void Remove(const MeshVertex& v) { --m_Counts[m_Places[v.TableIndex]]; }
-    bool IsTouching(const MeshVertex& v) const { return m_Counts[m_Places[v.TableIndex]] > 1; }
-    std::pair<bool, unsigned> RankOf(const MeshVertex& v) const { return {!IsTouching(v), m_Ranks[v.TableIndex]}; }
-
-private:
-    std::vector<unsigned> m_Ranks, m_Places;  // by table index
-    std::vector<unsigned> m_Counts;           // of the vertices in each place
-};
-
 class Pass {
 public:
-    // Which vertices stay is told by their table index.
-    Pass(const Mesh& mesh, const Triangles& degenerated, double tolerance, std::vector<bool> stays)
-        : m_Tolerance(tolerance),
-          m_IsDegenerated(mesh.GetTriangleCount()),
+    Pass(const Mesh& mesh, const Triangles& degenerated)
+        : m_IsDegenerated(mesh.GetTriangleCount()),
           m_IsTriangleRemoved(mesh.GetTriangleCount()),
-          m_IsVertexRemoved(mesh.GetVertexCount()),
-          m_Stays(std::move(stays)) {
+          m_IsVertexRemoved(mesh.GetVertexCount()) {
         std::vector<bool> isChosen(mesh.GetVertexCount());
         for (const Triangle* const t : degenerated) {
             m_IsDegenerated[t->TableIndex] = true;
@@ -172,7 +140,6 @@ private:
             return Defer;
         if (fan.size() == 1) return CollapseFan;
         if (HasRepeatedCorner(t)) return DeleteTriangle;
-        if (ShortestEdge(t) < m_Tolerance) return Defer;  // welding will see to it, and would fold what a flip made
 
         const Triangle* const neighbours[] = {t.Neighbor[NextCorner(corner)], t.Neighbor[PreviousCorner(corner)],
                                               t.Neighbor[corner]};
@@ -183,7 +150,6 @@ private:
         if (reference == std::end(neighbours)) return Defer;
         if (std::ranges::count_if(fan, [&](const Triangle* f) { return m_IsDegenerated[f->TableIndex]; }) > 1)
             return Defer;
-        if (m_Stays[t.Vertex[corner]->TableIndex]) return FlipOppositeEdge;
         return WalkRing(t, corner, fan.size(), (*reference)->GetNormal(1), ring);
     }
 
@@ -218,13 +184,11 @@ private:
             m_Filled.push_back({{ring.back(), ring[i], ring[i + 1]}, m_Fans.at(v).front()});
     }
 
-    // False when it has to wait: the neighbour is gone, sheets may touch in the edge, or the new one is there already.
+    // False when it has to wait: the neighbour is gone, or the new edge is there already.
     bool Flip(const Triangle& t, int corner) {
         const MeshVertex* const v = t.Vertex[corner];
         if (const Triangle* const n = t.Neighbor[NextCorner(corner)]) {
-            const auto stays = [&](int k) { return m_Stays[t.Vertex[k]->TableIndex]; };
-            if (m_IsTriangleRemoved[n->TableIndex] || (stays(NextCorner(corner)) && stays(PreviousCorner(corner))))
-                return false;
+            if (m_IsTriangleRemoved[n->TableIndex]) return false;
             const int edge = n->GetEdge(t.Vertex[NextCorner(corner)], t.Vertex[PreviousCorner(corner)]);
             if (edge < 0) return false;
             const MeshVertex* const apex = n->Vertex[PreviousCorner(edge)];
@@ -239,8 +203,7 @@ private:
         return true;
     }
 
-    double m_Tolerance;
-    std::vector<bool> m_IsDegenerated, m_IsTriangleRemoved, m_IsVertexRemoved, m_Stays;
+    std::vector<bool> m_IsDegenerated, m_IsTriangleRemoved, m_IsVertexRemoved;
     std::unordered_map<const MeshVertex*, Triangles> m_Fans;  // all triangles at each chosen corner
     std::unordered_set<std::uint64_t> m_NewEdges;             // of the flips
     std::vector<NewTriangle> m_Flipped, m_Filled;
@@ -250,24 +213,18 @@ private:
 class Draft {
 public:
     Draft(const Mesh& source, double tolerance)
-        : m_Source(source),
-          m_Tolerance(tolerance),
-          m_IsVertexRemoved(source.GetVertexCount()),
-          m_VertexCount(source.GetVertexCount()),
-          m_Order(source) {
+        : m_Source(source), m_Tolerance(tolerance), m_IsVertexRemoved(source.GetVertexCount()) {
         m_Facets.reserve(source.GetTriangleCount());
         for (const Triangle* const t : source.GetTriangles()) Add(CornersOf(*t), t);
     }
 
     bool HasDegenerated() const { return std::ranges::find(m_Facets, true, &Facet::IsDegenerated) != m_Facets.end(); }
-    std::size_t CountVertices() const { return m_VertexCount; }
 
     // What a pass may look at: all triangles at the corners of those that are degenerated.
     struct Surroundings {
         kyl::Mesh Mesh;
         std::vector<std::size_t> Facets;  // by triangle
         Vertices Originals;               // by vertex
-        std::vector<bool> AreTouching;    // by vertex
     };
     Surroundings FindSurroundings() const {
         Surroundings around;
@@ -279,14 +236,13 @@ public:
             std::iota(around.Facets.begin(), around.Facets.end(), std::size_t{0});
             around.Originals.assign(m_Source.GetVertices().begin(), m_Source.GetVertices().end());
         }
-        for (const MeshVertex* const v : around.Originals) around.AreTouching.push_back(m_Order.IsTouching(*v));
         return around;
     }
 
     void Take(const Pass& pass, const Surroundings& around) {
         m_IsChanged = true;
         for (const MeshVertex* const v : around.Mesh.GetVertices())
-            if (pass.IsRemoved(*v)) Remove(*around.Originals[v->TableIndex]);
+            if (pass.IsRemoved(*v)) m_IsVertexRemoved[around.Originals[v->TableIndex]->TableIndex] = true;
         const auto originalOf = [&](const MeshVertex* v) { return around.Originals[v->TableIndex]; };
         for (const NewTriangle& made : pass.GetMade()) {
             const auto& [a, b, c] = made.Corners;
@@ -294,43 +250,6 @@ public:
         }
         for (const Triangle* const t : around.Mesh.GetTriangles())
             if (pass.IsRemoved(*t)) m_Facets[around.Facets[t->TableIndex]].Origin = nullptr;
-        DropRemoved();
-    }
-
-    // Only vertices that share an edge become one. Each joins the first one around it, but none that has come too far.
-    // Those where sheets touch come first, and in the order of their places: so the sheets stay on each other.
-    void CollapseShortEdges() {
-        // Two that join the same one are less than two tolerances apart, so that their triangles are degenerated, too.
-        Vertices order;
-        for (const Facet& facet : m_Facets)
-            if (facet.IsDegenerated) order.insert(order.end(), facet.Corners.begin(), facet.Corners.end());
-        const auto rankOf = [&](const MeshVertex* v) { return m_Order.RankOf(*v); };
-        std::ranges::sort(order, {}, rankOf);
-        order.erase(std::unique(order.begin(), order.end()), order.end());
-        std::vector<unsigned> ranks(m_Source.GetVertexCount()), joined(order.size());
-        std::iota(joined.begin(), joined.end(), 0u);
-        for (const unsigned rank : joined) ranks[order[rank]->TableIndex] = rank;
-        std::vector<std::pair<unsigned, unsigned>> edges;  // from the later vertex
-        for (const Facet& facet : m_Facets)
-            for (int k = 0; k < 3 && facet.IsDegenerated; ++k) {
-                const auto [first, last] = std::minmax(ranks[facet.Corners[std::size_t(k)]->TableIndex],
-                                                       ranks[facet.Corners[std::size_t(NextCorner(k))]->TableIndex]);
-                edges.emplace_back(last, first);
-            }
-        std::ranges::sort(edges);
-        for (const auto& [last, first] : edges)
-            if (joined[last] == last && (order[joined[first]]->Position - order[last]->Position).Length() < m_Tolerance)
-                joined[last] = joined[first];
-
-        for (unsigned rank = 0; rank < order.size(); ++rank)
-            if (joined[rank] != rank) Remove(*order[rank]);
-        for (Facet& facet : m_Facets) {
-            bool isChanged = false;
-            for (const MeshVertex*& v : facet.Corners)
-                if (m_IsVertexRemoved[v->TableIndex]) v = order[joined[ranks[v->TableIndex]]], isChanged = true;
-            if (isChanged) facet.IsDegenerated = MeshHealing::Details::IsDegenerated(facet.Corners, m_Tolerance);
-            if (facet.IsDegenerated && HasRepeated(facet.Corners)) facet.Origin = nullptr;
-        }
         DropRemoved();
     }
 
@@ -367,11 +286,6 @@ private:
     void Add(const Corners& corners, const Triangle* origin) {
         m_Facets.push_back({corners, origin, MeshHealing::Details::IsDegenerated(corners, m_Tolerance)});
     }
-    void Remove(const MeshVertex& v) {
-        m_IsVertexRemoved[v.TableIndex] = true;
-        m_Order.Remove(v);
-        --m_VertexCount;
-    }
     void DropRemoved() {
         std::erase_if(m_Facets, [](const Facet& facet) { return !facet.Origin; });
     }
@@ -405,8 +319,6 @@ private:
     double m_Tolerance;
     std::vector<Facet> m_Facets;
     std::vector<bool> m_IsVertexRemoved;
-    std::size_t m_VertexCount;
-    VertexOrder m_Order;
     bool m_IsChanged = false;
 };
 
@@ -442,6 +354,17 @@ std::vector<unsigned> FindRemovable(const Mesh& mesh, double tolerance) {
     return found;
 }
 
+// Until no vertices are close: those of a round may lie nearer to each other than before. Nothing when no triangle is
+// left.
+std::optional<Mesh> Weld(Mesh mesh, double tolerance) {
+    for (;;) {
+        const auto [welded, code] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
+        if (code != MergeDoubleVertices::ExitCode::Success || welded.Mesh.IsEmpty()) return std::nullopt;
+        if (welded.Mesh.GetVertexCount() == mesh.GetVertexCount()) return mesh;
+        mesh = welded.Mesh;
+    }
+}
+
 // Of places and not of order.
 std::uint64_t SignatureOf(const Triangles& triangles) {
     using Math::Algebra::PlaceHash;
@@ -455,7 +378,9 @@ std::uint64_t SignatureOf(const Triangles& triangles) {
 
 // Nothing when no triangle is left.
 std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, double tolerance) {
-    Draft draft(*iParam.Mesh, tolerance);
+    const std::optional<Mesh> welded = Weld(*iParam.Mesh, tolerance);
+    if (!welded) return std::nullopt;
+    Draft draft(*welded, tolerance);
     std::vector<std::uint64_t> signatures;  // before each pass
     for (int count = 0; count < MostPasses && draft.HasDegenerated(); ++count) {
         const Draft::Surroundings around = draft.FindSurroundings();
@@ -466,17 +391,14 @@ std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, dou
         signatures.push_back(SignatureOf(degenerated));
         Thermometer progress(0.5, ThermoShare::OfRest, iParam.ProgressBar);
         General::ThermProgress steps(&progress, double(degenerated.size()));
-        Pass pass(around.Mesh, degenerated, tolerance, around.AreTouching);
+        Pass pass(around.Mesh, degenerated);
         bool isDone = true;
         for (const Triangle* const t : degenerated) {
             steps.Progress(1, ProgressMode::Increment);
             isDone &= pass.Treat(*t);
         }
-        const std::size_t vertexCount = draft.CountVertices();
         draft.Take(pass, around);
-        draft.CollapseShortEdges();
-        const bool isStuck = !pass.HasTreatedAny() && draft.CountVertices() == vertexCount;
-        if (isDone || isStuck || progress.IsStopRequested()) break;
+        if (isDone || !pass.HasTreatedAny() || progress.IsStopRequested()) break;
     }
     std::optional<Mesh> mesh = draft.Build();
     if (mesh && iParam.RemoveUnrepairedTriangles) DeleteWithVertices(*mesh, FindRemovable(*mesh, tolerance));
@@ -493,7 +415,7 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
 
     std::optional<Mesh> mesh = Clean(iParam, tolerance);
     if (!mesh || mesh->IsEmpty()) return {{}, ExitCode::Error};
-    SeparateFans(mesh->Convert(), FanOf::CommonEdges);  // welding joins solids that touch in a point
+    SeparateFans(mesh->Convert(), FanOf::Links);  // welding joins solids that touch in an edge or a point
     TidyUp(*mesh);
     SuppressDegeneratedTriangles::Output output{*mesh, {}};
     if (iParam.ReturnDegeneratedVertices)

@@ -2,8 +2,8 @@
 // with a height below twice the tolerance.
 //
 // Where the surface is flat, the triangle's blunt corner is taken out and the hole closed; else the edge across from it
-// is flipped. The two ends of a short edge become one vertex; others stay apart, so weld loose triangles before, by
-// MergeDoubleVertices. Triangles that get in each other's way wait for the next of at most 11 passes. Some may be left
+// is flipped. Vertices within the tolerance become one, all over the mesh; sheets that only touch in an edge or a point
+// keep their own there. Triangles that get in each other's way wait for the next of at most 11 passes. Some may be left
 // in the end, and a flip may make a new one.
 #pragma once
 
@@ -19,7 +19,7 @@ struct SuppressDegeneratedTriangles {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read
         double Tolerance = 0.0;           // a length
-        // Deletes what is left after the last pass, unless that would open a slit.
+        // Deletes what is left after the last pass, unless that would open a slit or take a whole body away.
         bool RemoveUnrepairedTriangles = false;
         bool ReturnDegeneratedVertices = false;
         Thermometer* ProgressBar = nullptr;  // may be null

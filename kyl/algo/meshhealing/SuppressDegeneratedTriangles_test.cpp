@@ -22,6 +22,18 @@ Mesh Diamond(const GPointDouble& top) {
                       {{0, 1, 4}, {1, 2, 4}, {2, 0, 4}, {1, 0, 3}});
 }
 
+// As many files give it: each triangle has vertices of its own.
+Mesh Loose(const Mesh& mesh) {
+    std::vector<GPointDouble> points;
+    std::vector<std::array<unsigned, 3>> triangles;
+    for (const Triangle* const t : mesh.GetTriangles()) {
+        const auto first = unsigned(points.size());
+        points.insert(points.end(), {t->Corner(0), t->Corner(1), t->Corner(2)});
+        triangles.push_back({first, first + 1, first + 2});
+    }
+    return FromArrays(points, triangles);
+}
+
 TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
     const Mesh needles =
         Mapped(Sheet(3, 3), [](GPointDouble p) { return p == GPointDouble(2, 1, 0) ? GPointDouble(1.0001, 1, 0) : p; });
@@ -33,6 +45,7 @@ TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
         {"a cap in a plane loses its corner", Diamond({1, 1, 0}), 1, 2},
         {"a cap at a crease is flipped", Diamond({1, 0.5, 1}), 1, 4},
         {"needles are welded", needles, 2, 16},
+        {"loose triangles are welded first", Loose(Diamond({1, 0.5, 1})), 1, 4},
         {"two caps on one neighbour flip in turn",
          FromArrays({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {1, -1e-4, 0}, {-1e-4, 1, 0}, {1, -1, 0}, {-1, 1, 0}},
                     {{0, 1, 2}, {1, 0, 3}, {0, 2, 4}, {1, 3, 5}, {4, 2, 6}}),
