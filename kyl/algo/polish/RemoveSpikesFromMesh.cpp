@@ -9,6 +9,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -34,7 +35,8 @@ Result<RemoveSpikesFromMesh::Output, ExitCode> Run(const RemoveSpikesFromMesh::I
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh.Convert());  // files may have triangles turned over
     if (!Data::Surface::Details::HasOnlyWholeFans(mesh.Convert())) {
         const Data::Surface::MeshEdit edit(mesh.Convert());
-        Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
+        Data::Surface::Details::RemoveRepeatedTriangles(mesh.Convert());  // else spikes with such ones would stay
+        Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::CommonEdges);
     }
     mesh.Convert().UpdateTriUsing(MeshCore::DeleteUnused);
     const GPCritere::SpikeOptions options{

@@ -4,14 +4,16 @@
 //     RemoveSpikesFromMesh::Compute({.NumberOfIterations = 3, .Type = RemoveSpikesFromMesh::Type::LowSuppression},
 //     inOut);
 //
-// First, surfaces that touch in one vertex only get one of their own each: GPolyhedron::RemoveNonManifoldFans takes
-// such fans away. Vertices that no triangle uses go, and aren't counted. Vertices on a border stay, and those next to
-// one can only be moved. Triangles that are turned against their neighbours are turned over. Spikes are told by angles,
-// and stand out of the ground alone or up to six together: where more do, as along the edges of a machined part, they
-// stay, and so do most groups beside such an edge. A detail of so few vertices goes, too, but no corner or tip without
-// ground beneath it. None goes where the surface would come to cross itself behind it; but where a spike crosses the
-// surface already, other crossings may take the place of its own, as long as they are no more. A pass may miss one
-// vertex for each that it removes.
+// First, of triangles that are there twice the same way round, one stays; and where surfaces touch in a vertex only,
+// each gets one of its own. They stay whole: to have the smaller ones cut off there, call
+// GPolyhedron::RemoveNonManifoldFans before. Vertices that no triangle uses go, and aren't counted. Vertices on a
+// border stay, and so do those of edges with more than two triangles; those next to them can only be moved. Triangles
+// that are turned against their neighbours are turned over. Spikes are told by angles, and stand out of the ground
+// alone or up to six together: where more do, as along the edges of a machined part, they stay, and so do most groups
+// beside such an edge. A detail of so few vertices goes, too, but no corner or tip without ground beneath it. None goes
+// where the surface would come to cross itself behind it; but where a spike crosses the surface already, other
+// crossings may take the place of its own, as long as they are no more. A pass may miss one vertex for each that it
+// removes.
 #pragma once
 
 #include <cstdint>

@@ -93,7 +93,6 @@ TEST(RemoveSpikesFromMesh, SparesTheCornersOfMachinedParts) {
     }
 }
 
-// Their neighbours lie on sharp edges, as those of the spikes there.
 TEST(RemoveSpikesFromMesh, SparesTheCornerInWhichPartsTouch) {
     for (const Type type : {Type::OnlyNonManifold, Type::HighSuppression}) {
         Mesh mesh(Shapes::GriddedCube(4));
@@ -105,6 +104,30 @@ TEST(RemoveSpikesFromMesh, SparesTheCornerInWhichPartsTouch) {
     }
 }
 
+// Without its vertex of the floor, the wall would hang in the air.
+TEST(RemoveSpikesFromMesh, KeepsAWallOnItsFloor) {
+    const auto heightAt = [](double x, double y) { return x == 4.0 && y == 4.0 ? 2.5 : 0.0; };
+    Mesh mesh(Shapes::Sheet(8, 8, heightAt));
+    const Mesh wall = Shapes::Mapped(Shapes::Sheet(8, 8), [&](const GPointDouble& p) {
+        return GPointDouble(p.x, 4.0, p.y == 0.0 ? heightAt(p.x, 4.0) : p.y);
+    });
+    mesh.AddMesh(wall, false, nullptr);
+    const unsigned before = mesh.GetVertexCount();
+    Clean(mesh, {.Type = Type::LowSuppression});
+    EXPECT_EQ(mesh.GetVertexCount(), before);
+}
+
+TEST(RemoveSpikesFromMesh, TakesSpikesOutWhoseTrianglesAreThereTwice) {
+    auto [points, triangles] =
+        Shapes::ToArrays(Shapes::Sheet(8, 8, [](double x, double y) { return x == 4.0 && y == 4.0 ? 5.0 : 0.0; }));
+    for (std::size_t i = 0, count = triangles.size(); i < count; i += 3) triangles.push_back(triangles[i]);
+    Mesh mesh(Shapes::FromArrays(points, triangles));
+    Clean(mesh, {.Type = Type::LowSuppression});
+    ExpectSound(mesh);
+    EXPECT_NEAR(mesh.ComputeSurface(), 64.0, 1e-9);
+}
+
+// Their neighbours lie on sharp edges, as those of the spikes there.
 TEST(RemoveSpikesFromMesh, SparesTheCornersOfRaisedLetters) {
     Mesh part = Shapes::Box({20, 20, 10});
     for (const GVector3& size : {GVector3(4, 1, 3), GVector3(1, 4, 3)}) {
