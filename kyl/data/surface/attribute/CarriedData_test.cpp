@@ -118,6 +118,23 @@ TEST(CarryOver, SlenderTrianglesKeepWhatOnlyTheyHave) {
     for (const Triangle* const t : fresh.Triangles) EXPECT_EQ(ClassOf(*t), isInMiddle(*t) ? 1 : 2);
 }
 
+// With a point on the diagonal of a square, that only one side uses.
+TEST(CarryOver, ATriangleWithoutAreaHidesNothingBehindIt) {
+    const GPointDouble lowest(1.3, 0.7, 3.0), highest(9.3, 6.7, 3.0);
+    const GPolyhedron fresh = Shapes::Patch(
+        3, 3, [&](double u, double v) { return GPointDouble(lowest.x + 8.0 * u, lowest.y + 6.0 * v, lowest.z); });
+    for (int i = 1; i < 40; ++i) {
+        Mesh old(Shapes::FromArrays(
+            {lowest, {9.3, 0.7, 3.0}, highest, {1.3, 6.7, 3.0}, lowest + i / 40.0 * (highest - lowest)},
+            {{0, 1, 2}, {0, 2, 4}, {0, 4, 3}, {4, 2, 3}}));
+        DrapeTexture(old);
+        GPolyhedron target = fresh;
+        CarryOver(old.Convert(), target);
+        Mesh carried(std::move(target));
+        EXPECT_LT(FarthestTextureShift(carried), 1e-6) << i;
+    }
+}
+
 // As around a pane that is set back in its frame: no walk leads there, yet what lies beyond the step is no more the
 // frame.
 TEST(CarryOver, NothingRunsOnBeyondAStepInTheOldSurface) {

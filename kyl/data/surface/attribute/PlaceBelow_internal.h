@@ -74,10 +74,11 @@ PlaceBelow WalkStraight(Triangle& start, const WeightsIn& weightsIn, const IsClo
 inline std::optional<double> SquareIfLow(const GPointDouble& p, const PlaceBelow& place) {
     constexpr double Low = 0.1;  // in edges: so near to a valley, either side will do
     if (!place.IsInside()) return std::nullopt;
-    const GVector3 normal = std::as_const(*place.On).GetNormal(0), way = p - place.On->Corner(0);
+    // Reckoned as for the weights, which tell nothing where this gives no area.
+    const GVector3 u = place.On->Corner(1) - place.On->Corner(0), v = place.On->Corner(2) - place.On->Corner(0);
+    const GVector3 normal = Cross(u, v), way = p - place.On->Corner(0);
     const double along = Dot(way, normal), area = normal.SquareLength();
-    if (!(along * along <= Low * Low * area * (place.On->Corner(1) - place.On->Corner(0)).SquareLength()))
-        return std::nullopt;
+    if (!(along * along <= Low * Low * area * u.SquareLength())) return std::nullopt;
     return area > 0.0 ? std::optional(along * along / area) : std::nullopt;
 }
 
