@@ -39,7 +39,8 @@ constexpr double NearInReaches = 0.2;                             // of a cluste
 constexpr double GapInPointDistances = 4.0;                       // between two clusters
 constexpr double MostDroppedShare = 0.75;                         // whatever share the caller asks for
 constexpr std::size_t LeastInputCount = 6, LeastKeptCount = 10;   // points, for a fit
-constexpr double MostOutlinePoints = 100'000;                     // however small a point distance is given
+// Of an outline, whatever point distance is given. The fit takes fewer for no curve.
+constexpr double LeastOutlinePoints = 400, MostOutlinePoints = 100'000;
 
 // The feature as a flat outline, and how far a match may reach along its axes.
 struct Outline {
@@ -89,13 +90,14 @@ PointCloud MakeNominalCloud(const GFeature& feature, double pointDistance) {
     if (feature.Type == GFeatureType::RegularPolygon) {
         const auto& polygon = static_cast<const FRegularPolygon&>(feature);
         const double acrossCorners = polygon.Size / std::cos(std::numbers::pi / double(polygon.SideCount));
-        const double count = std::min(MostOutlinePoints, std::abs(acrossCorners) * 3.14 / pointDistance);
+        const double count =
+            std::clamp(std::abs(acrossCorners) * 3.14 / pointDistance, LeastOutlinePoints, MostOutlinePoints);
         using Discretize = Algo::Feature::DiscretizeToMultiline;
-        if (count >= 1.0)
-            line = Discretize::Compute({.Feature = &polygon, .NumberOfPoints = std::uint32_t(count)}).Output;
+        line = Discretize::Compute({.Feature = &polygon, .NumberOfPoints = std::uint32_t(count)}).Output;
     } else {
         const bool isStraight = feature.Type == GFeatureType::SquareSlot || feature.Type == GFeatureType::Line;
-        double step = std::max(pointDistance, feature.GetPerimeter() / MostOutlinePoints);
+        const double length = feature.GetPerimeter();
+        double step = std::clamp(pointDistance, length / MostOutlinePoints, length / LeastOutlinePoints);
         DrawFeature(feature, {.Line = &line, .Step = isStraight ? &step : nullptr});
     }
     PointCloud nominal;
@@ -158,22 +160,23 @@ std::optional<Clusters> SplitIntoClusters(const Input& iParam, const PointCloud&
 }
 
 // The nominal outline where it fits the points best, by closest points from its own place. There, if that fails.
+// Each point seeks the outline: the other way round, strays make a surface of the points, on which any place would do.
 PointCloud AlignNominalOnCloud(const PointCloud& nominal, const PointCloud& measured, const Outline& outline) {
-    Matrix3x4 ofMeasured, ofNominal;
-    GCloud measuredCopy(measured.Convert()), nominalCopy(nominal.Convert());
+    Matrix3x4 ofNominal, ofMeasured;
+    GCloud nominalCopy(nominal.Convert()), measuredCopy(measured.Convert());
     MatrixFit::ComponentTable components;
-    components.Add(&measuredCopy);
     components.Add(&nominalCopy);
+    components.Add(&measuredCopy);
     MatrixFit::MatrixTable placements;
-    placements.Add(&ofMeasured);
     placements.Add(&ofNominal);
-    const int result = Approximation::AlignOnFirst(
-        components, placements,
-        {.MaximumDistance = NearInReaches * outline.GetReach(), .Precision = MatrixFit::BestFitPrecision::Medium});
+    placements.Add(&ofMeasured);
+    const int result =
+        Approximation::AlignOnFirst(components, placements, {.MaximumDistance = NearInReaches * outline.GetReach()});
     if (result != MatrixFit::BestFitResult::Done) return nominal;
 
     PointCloud fitted;
-    for (const GPointDouble& p : nominal) fitted.AddPoint(*placements[1] * p);
+    const Matrix3x4 back = ofMeasured.Inverse();
+    for (const GPointDouble& p : nominal) fitted.AddPoint(back * p);
     fitted.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
     return fitted;
 }

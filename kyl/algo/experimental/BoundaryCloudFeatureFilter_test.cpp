@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
@@ -61,6 +63,26 @@ TEST(BoundaryCloudFeatureFilter, DropsOnlyTheBurrOfAnArc) {
         const FCircle circle(bench.At(0.03, -0.02, 0.0), bench.Axis(), 10.0);
         const auto [output, code] = BoundaryCloudFeatureFilter::Compute({&circle, &cloud, 0.2, 0.1, 0.5});
         EXPECT_EQ(output.Cloud.GetPointCount(), 1500u) << degrees;
+    }
+}
+
+TEST(BoundaryCloudFeatureFilter, FindsARimThatLiesElsewhereAmongDust) {
+    constexpr int Count = 1200;
+    for (const double unit : {1.0, 0.001}) {
+        for (const double turns : {1.0, 0.5}) {
+            PointCloud cloud;
+            for (int i = 0; i < Count; ++i) {
+                const double angle = 2.0 * std::numbers::pi * turns * i / Count;
+                const GVector3 out(std::cos(angle), std::sin(angle), 0.0);
+                const GPointDouble centre(0.4 * unit, 0.3 * unit, 0.0);
+                cloud.AddPoint(centre + 10.0 * unit * out);
+                if (i % 8 == 0) cloud.AddPoint(centre + (8.8 + 0.025 * (i % 32)) * unit * out);
+            }
+            const FCircle circle({}, Z, 10.0 * unit);
+            const auto [output, code] =
+                BoundaryCloudFeatureFilter::Compute({&circle, &cloud, 0.2 * unit, 0.75, 0.2 * unit});
+            EXPECT_EQ(output.Cloud.GetPointCount(), std::uint32_t(Count)) << unit << ' ' << turns;
+        }
     }
 }
 
