@@ -171,7 +171,7 @@ enum InputParameterId : std::uint32_t {
     QZ_COMPUTATION_STRATEGY__NOISY_DATA = 27,
     // bool: a hole, not a stud
     QZ_COMPUTATION_STRATEGY__IS_INNER_FEATURE = 28,
-    // bool = false: the points of a wall, by their normals, nor dust and the far skin of the sheet
+    // bool = false: a wall keeps dust, the far skin of the sheet, and points that face away. The code LH sets it
     QZ_COMPUTATION_STRATEGY__DO_NOT_FILTER_CLOUD = 29,
     // bool = false: the fit takes the normal of the best plane
     QZ_COMPUTATION_STRATEGY__NEED_TO_FORCE_BEST_FIT_NORMAL = 30,
