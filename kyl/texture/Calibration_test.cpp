@@ -186,7 +186,7 @@ TEST(ProjectionModel, IsToldByThePointsAlone) {
         SCOPED_TRACE(i);
         const Matrix3x3 tilt = Turn(random.Direction(), random.Number(0, 10));
         const CamExternalParams truth(tilt * Turn(GVector3::ZDir, random.Number(0, 360)),
-                                      i < 6 ? HardInput::MapOrigin : random.Point());
+                                      i % 4 == 0 ? HardInput::MapOrigin : random.Point());
         KylTextureMap map = Camera(WideTypes[i % 2], truth);
         PickPoints(map, random, 12);
         map.Projection = ProjectionType::Perspective;
@@ -201,6 +201,24 @@ TEST(ProjectionModel, IsToldByThePointsAlone) {
         ExpectNear(position, truth.GetPosition(), 1e-6);
         ExpectNear(direction, -truth.GetOrientation().Column(2), 1e-6);
         EXPECT_LT(WorstPixel(map), 1e-3);
+    }
+}
+
+TEST(ProjectionModel, OfAFisheyeIsSoughtFromItsKnownPlace) {
+    Random random;
+    for (int i = 0; i < 40; ++i) {
+        SCOPED_TRACE(i);
+        const CamExternalParams truth(Turn(GVector3::ZDir, random.Number(0, 360)), HardInput::MapOrigin);
+        KylTextureMap map = Camera(ProjectionType::Fisheye, truth);
+        map.GetInternalParams().FocalX = map.GetInternalParams().FocalY = 12.0;
+        map.Offset = {500, -300, 200};
+        for (KylTexRefPoint* const point : PickPoints(map, random, 12)) point->Point += map.Offset;
+        map.SetExternalParams(
+            {Turn(random.Direction(), 160) * truth.GetOrientation(), truth.GetPosition() + random.Direction()});
+        GPointDouble position;
+        GVector3 direction;
+        ASSERT_EQ(map.ComputeTransformation(position, direction, 0, Estimate::Fisheye), Result::Done);
+        ExpectSamePose(map.GetExternalParams(), truth, 1e-6);
     }
 }
 

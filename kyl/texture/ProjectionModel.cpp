@@ -266,7 +266,7 @@ std::optional<Candidate> EstimateCamera(const KylTextureMap& map, std::uint16_t 
                                                                         options >> Estimate::CoverageShift);
     const bool hasFisheye =
         isTried(fisheye.Type) && EstimateFisheyeTransformation(fisheye.Model, map.Offset, points, map.Width, map.Height,
-                                                               MiddleOf(points), flags);
+                                                               own.External.GetPosition() + map.Offset, flags);
     std::vector<Candidate> candidates;
     if (hasPanorama) candidates.push_back(panorama);
     if (hasFisheye) candidates.push_back(fisheye);
