@@ -84,7 +84,7 @@ bool HasExtent(const Outline& outline) {
     return (high - low).Length() >= 1e-12 && outline.GetReach() >= ReachInHalfSizes * 1e-12;
 }
 
-// Straight sides get points about as dense as the measured ones. With their ends alone, nothing between would match.
+// The outline, by points about as dense as the measured ones.
 PointCloud MakeNominalCloud(const GFeature& feature, double pointDistance) {
     Multiline line;
     if (feature.Type == GFeatureType::RegularPolygon) {
@@ -95,10 +95,9 @@ PointCloud MakeNominalCloud(const GFeature& feature, double pointDistance) {
         using Discretize = Algo::Feature::DiscretizeToMultiline;
         line = Discretize::Compute({.Feature = &polygon, .NumberOfPoints = std::uint32_t(count)}).Output;
     } else {
-        const bool isStraight = feature.Type == GFeatureType::SquareSlot || feature.Type == GFeatureType::Line;
         const double length = feature.GetPerimeter();
         double step = std::clamp(pointDistance, length / MostOutlinePoints, length / LeastOutlinePoints);
-        DrawFeature(feature, {.Line = &line, .Step = isStraight ? &step : nullptr});
+        DrawFeature(feature, {.Line = &line, .Step = &step});
     }
     PointCloud nominal;
     for (const GPointDouble& p : std::as_const(line)) nominal.AddPoint(p);

@@ -86,6 +86,20 @@ TEST(BoundaryCloudFeatureFilter, FindsARimThatLiesElsewhereAmongDust) {
     }
 }
 
+TEST(BoundaryCloudFeatureFilter, DropsTheFarthestOfALargeRim) {
+    constexpr int Count = 4000;
+    PointCloud cloud;
+    for (int i = 0; i < Count; ++i) {
+        const double angle = 2.0 * std::numbers::pi * i / Count, radius = i % 10 == 0 ? 50.1 : 50.0;
+        cloud.AddPoint({radius * std::cos(angle), radius * std::sin(angle), 0.0});
+    }
+    const FCircle circle({}, Z, 50.0);
+    const auto [output, code] = BoundaryCloudFeatureFilter::Compute({&circle, &cloud, 0.08, 0.1, 0.0, false, true});
+    ASSERT_EQ(code, Success);
+    EXPECT_EQ(output.NoisyPoints->GetPointCount(), std::uint32_t(Count / 10));
+    for (const GPointDouble& p : *output.NoisyPoints) EXPECT_NEAR((p - GPointDouble()).Length(), 50.1, 1e-3);
+}
+
 TEST(BoundaryCloudFeatureFilter, TakesLinesAndSlotsOfAnyDirection) {
     for (const GVector3& along : {GVector3::XDir, GVector3(1.0, 1.0, 0.0).Normalized()}) {
         const GVector3 across = Cross(Z, along);
