@@ -298,13 +298,6 @@ void NearTriangles::Add(Triangle* t, std::size_t place) {
     RaiseLevels();
 }
 
-// The extents stay: they may be too large.
-void NearTriangles::Remove(const Triangle& t) {
-    const auto found = std::ranges::find_if(
-        m_Triangles, [&](const Triangle* own) { return own && std::ranges::equal(own->Vertex, t.Vertex); });
-    if (found != m_Triangles.end()) *found = nullptr;
-}
-
 void NearTriangles::Put(Triangle* t, std::size_t place) {
     const Extent extent(*t, BoxOf(*t, m_Accuracy));
     m_Triangles[place] = t;

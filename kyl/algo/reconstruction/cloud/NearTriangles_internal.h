@@ -30,8 +30,7 @@ public:
     // they will lie side by side in that order; and those of some that are known, but for what becomes of them.
     std::size_t Reserve(std::size_t count);
     std::vector<std::size_t> Reserve(const std::vector<Triangle*>& triangles);
-    void Add(Triangle* t, std::size_t place);  // which may be taken: then as above
-    void Remove(const Triangle& t);
+    void Add(Triangle* t, std::size_t place);      // which may be taken: then as above
     bool Admits(const Triangle& candidate) const;  // as CheckTriangleInsertion with the whole list, but for covering
     Covering GetCovering() const { return m_Covering; }
 

@@ -16,10 +16,11 @@
 // each other in several points, the holes lie between them, and neither can be closed alone: merge their vertices
 // first, by MergeDoubleVertices.
 //
-// With StopIfIntersection the outline of a sheet stays open, if that is flat or nearly so: a patch would be its back.
-// So does a solid that lacks its flat side, if it slopes there by less than 26 degrees on average, as a lens. On other
-// surfaces a patch may lie, so that parts that touch get one each where both have a hole; ComputeMeshDefects finds such
-// pairs.
+// With StopIfIntersection some holes with ragged borders stay open in part: the corner that fits best is cut off each
+// time, and what is left may have no room for another triangle. The outline of a sheet stays open, too, if that is flat
+// or nearly so: a patch would be its back. So does a solid that lacks its flat side, if it slopes there by less than 26
+// degrees on average, as a lens. On other surfaces a patch may lie, so that parts that touch get one each where both
+// have a hole; ComputeMeshDefects finds such pairs.
 //
 // A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat. So it
 // does where a part of a flat face is missing, up to a sharp edge; if these normals contradict each other; or if it

@@ -14,7 +14,6 @@
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
 #include "kyl/algo/reconstruction/hole/HoleEars_internal.h"
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
-#include "kyl/algo/reconstruction/hole/ReopenedPatch_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
 
@@ -47,9 +46,6 @@ public:
     ExitCode Run() {
         ExitCode code = CutEars();
         if (code == ExitCode::Success) code = CloseLastTriangle();
-        const bool mayThinkAgain = m_Input.StopIfIntersection && m_Input.StopIfFolding;  // else the caller checks it
-        if (code != ExitCode::Success && mayThinkAgain && CloseReopened(m_Patch, m_Border, m_SquareMaximum))
-            code = ExitCode::Success;
         return code == ExitCode::Success ? Finish() : code;
     }
 

@@ -31,9 +31,7 @@ public:
         double Tension = 0.0;                     // other than 0: the patch becomes a smooth surface, as tight as that
         General::Thermometer* ProgressBar = nullptr;
         std::optional<double> WallThickness = {};  // of the wall with the hole: its sides stay apart
-        // With StopIfIntersection: no triangle either that lies on one beside the hole. And where no further one fits,
-        // some of the patch is opened again, to look for a way that does.
-        bool StopIfFolding = false;
+        bool StopIfFolding = false;   // with StopIfIntersection: no triangle either that lies on one beside the hole
         bool StopIfCovering = false;  // with StopIfIntersection: no triangle either that lies on another in its plane
     };
     struct InOut {

@@ -209,20 +209,17 @@ HolePatch::~HolePatch() {
 
 bool HolePatch::HasRoomFor(Triangle& t) const {
     std::ranges::replace_if(
-        t.Neighbor, [&](const Triangle* n) { return !Has(n); }, nullptr);
+        t.Neighbor, [&](const Triangle* n) { return n && n->TableIndex < m_TrianglesBefore; }, nullptr);
     return !m_Near || m_Near->Admits(t);
 }
 
 // As each ear is on the outline of a flat sheet. What else lies in its plane may be covered: where two parts touch,
 // each may have a hole in that place.
 bool HolePatch::IsFoldedOntoBorder(const Triangle& ear) const {
-    return !std::ranges::all_of(ear.Neighbor, [&](const Triangle* beyond) { return MayMeet(ear, beyond); });
-}
-
-bool HolePatch::MayMeet(const Triangle& t, const Triangle* beyond) const {
-    if (!beyond || !m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed) return true;
-    const GVector3 alongBorder = t.GetNormal(0);
-    return !LieOnEachOther(m_Options.IsHoleClockwise ? -alongBorder : alongBorder, beyond->GetNormal(0));
+    if (!m_Near || m_Near->GetCovering() == NearTriangles::Covering::Allowed) return false;
+    const GVector3 alongBorder = ear.GetNormal(0), normal = m_Options.IsHoleClockwise ? -alongBorder : alongBorder;
+    return std::ranges::any_of(
+        ear.Neighbor, [&](const Triangle* beyond) { return beyond && LieOnEachOther(normal, beyond->GetNormal(0)); });
 }
 
 void HolePatch::Keep(Triangle* t, const MeshVertex* corner) {
@@ -243,28 +240,15 @@ void HolePatch::NoteEdges(const Triangle& t) {
     }
 }
 
-void HolePatch::ForgetEdges(const Triangle& t) {
-    for (const MeshVertex* const v : t.Vertex) {
-        const auto known = m_BorderVertices.find(v);
-        if (known == m_BorderVertices.end()) continue;
-        std::vector<const MeshVertex*>& linked = known->second.Linked;
-        for (const MeshVertex* const w : t.Vertex)
-            if (const auto found = std::ranges::find(linked, w); found != linked.end()) linked.erase(found);
-    }
-}
-
+// Thousands of ears may meet in one vertex. So of the two ends, that with fewer edges is asked.
 bool HolePatch::IsLinked(const KylContTriExtCell& cell) const {
     const KylContTriExtCell& last = *cell.Next->Next;
-    if (last.Next == &cell || !m_BorderVertices.contains(cell.BorderVertex) ||
-        !m_BorderVertices.contains(last.BorderVertex))
+    const auto first = m_BorderVertices.find(cell.BorderVertex), second = m_BorderVertices.find(last.BorderVertex);
+    if (last.Next == &cell || first == m_BorderVertices.end() || second == m_BorderVertices.end())
         return IsHoleVertexAlreadyLinked(cell);
-    return AreLinked(cell.BorderVertex, last.BorderVertex);
-}
-
-// Thousands of ears may meet in one vertex. So of the two ends, that with fewer edges is asked.
-bool HolePatch::AreLinked(const MeshVertex* a, const MeshVertex* b) const {
-    const auto &ofA = m_BorderVertices.at(a).Linked, &ofB = m_BorderVertices.at(b).Linked;
-    return ofA.size() < ofB.size() ? std::ranges::find(ofA, b) != ofA.end() : std::ranges::find(ofB, a) != ofB.end();
+    const auto &a = first->second.Linked, &b = second->second.Linked;
+    return a.size() < b.size() ? std::ranges::find(a, last.BorderVertex) != a.end()
+                               : std::ranges::find(b, cell.BorderVertex) != b.end();
 }
 
 TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
@@ -274,31 +258,11 @@ TriangleCreation2D::InOut HolePatch::At(KylContTriExtCell& cell) {
 bool HolePatch::AddSingleTriangle(KylContTriExtCell& cell, bool isLast) {
     LooseTriangle ear = EarOf(cell);
     if (IsFoldedOntoBorder(ear) || !HasRoomFor(ear)) return false;
-    AddUntested(cell, isLast);
-    return true;
-}
-
-void HolePatch::AddUntested(KylContTriExtCell& cell, bool isLast) {
     m_Options.IsLastTriangle = isLast;
     TriangleCreation2D::InOut inOut = At(cell);
     TriangleCreation2D::AddSingleTriangle(m_Options, inOut);
     Keep(cell.BorderTriangle, cell.Next->BorderVertex);
-}
-
-void HolePatch::SetAside(const Triangle& t) {
-    m_Near->Remove(t);
-    ForgetEdges(t);
-}
-
-void HolePatch::TryWith(Triangle* t) {
-    m_Near->Add(t);
-    NoteEdges(*t);
-}
-
-void HolePatch::Remove(Triangle* t) {
-    std::erase(m_Triangles, t);
-    if (m_Search && m_Search != m_Mesh.GetSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) m_Search->RemoveTriangle(t);
-    m_Mesh.DeleteTriangle(t);
+    return true;
 }
 
 bool HolePatch::AddDoubleTriangles(KylContTriExtCell& cell) {

@@ -86,18 +86,6 @@ public:
     // beside the hole are only known with StopIfIntersection.
     bool IsLinked(const KylContTriExtCell& cell) const;
 
-    // ---- To take some of it back, with StopIfIntersection
-    bool Has(const Triangle* t) const { return t && t->TableIndex >= m_TrianglesBefore; }
-    bool AreLinked(const MeshVertex* a, const MeshVertex* b) const;  // on the border at first
-    // A loose triangle forgets its neighbours in the mesh: where the hole ends at a wall, they may lie behind that.
-    bool HasRoomFor(Triangle& t) const;
-    bool MayMeet(const Triangle& t, const Triangle* beyond) const;  // across an edge; null: nothing is there
-    // Triangles of the patch that are to go are set aside, and others tried in their place.
-    void SetAside(const Triangle& t);
-    void TryWith(Triangle* t);
-    void Remove(Triangle* t);                                // from the mesh, once it is set aside
-    void AddUntested(KylContTriExtCell& cell, bool isLast);  // else as AddSingleTriangle
-
     std::size_t GetTriangleCount() const { return m_Triangles.size(); }
     bool Faces(const Math::Algebra::GVector3& front) const;  // with all but a thousandth of what is seen from there
     // When the hole is closed. Both take a share of a gauge, which may be null. With StopIfIntersection, the patch
@@ -108,13 +96,14 @@ public:
 
 private:
     void Smooth(double share, General::Thermometer* progress);
+    // A loose triangle forgets its neighbours in the mesh: where the hole ends at a wall, they may lie behind that.
+    bool HasRoomFor(Triangle& t) const;
     bool IsFoldedOntoBorder(const Triangle& ear) const;
     Data::Surface::GPolyhedron2::PatchTest MakeCheck();  // for what comes in place of this one
     TriangleCreation2D::InOut At(KylContTriExtCell& cell);
     // In the place of a corner that it cuts off. There is no triangle in a simulation.
     void Keep(Triangle* t, const MeshVertex* corner);
     void NoteEdges(const Triangle& t);
-    void ForgetEdges(const Triangle& t);
 
     Data::Surface::MeshExt m_Mesh;
     std::optional<Data::Surface::MeshEdit> m_WithoutOctree;  // for a hole that is large against the mesh
