@@ -310,6 +310,10 @@ public:
             t->Vertex[corner] = own;
         }
         m_Shared.clear();
+        std::vector<bool> isGone(m_Mesh.Triangles.size());
+        for (const Triangle* const t : result.Gone) isGone[t->TableIndex] = true;
+        for (MeshVertex* const v : m_Mesh.Vertices)
+            if (m_Mesh.Triangles.IsPresent(v->TriUsing) && isGone[v->TriUsing->TableIndex]) v->TriUsing = nullptr;
         for (const Triangle* const t : result.Gone) m_Mesh.RemoveTriAndDel(m_Mesh.Triangles[t->TableIndex]);
         assert(Data::Surface::AreIn(m_Mesh, result.Pieces) && AreDistinct(result.Pieces));
         std::ranges::sort(result.Pieces, {}, &Triangle::TableIndex);

@@ -6,8 +6,8 @@
 // Close vertices are snapped first, see SnapMeshVertices.h. The pieces of a triangle come at the end of the mesh, each
 // on vertices of its own and without links: MergeDoubleVertices joins them. Triangles that repeat another one with the
 // same orientation are deleted; degenerate ones stay, and aren't cut. Pieces that keep within the tolerance of each
-// other may still seem to touch. Sheets that lie only a little farther apart may be cut without an end, and the code
-// tells. The mesh ends with a search octree.
+// other may still seem to touch. Surfaces that cross at a very small angle, or lie up to some hundred tolerances apart,
+// may be cut without an end, and the code tells. The mesh ends with a search octree.
 //
 // The time grows with the pieces. Slivers that lie across each other in one plane give very many: two discs of n around
 // different centres some n² / 2.
