@@ -14,6 +14,11 @@
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/SymmetricEigen.h"
+#include "kyl/partition/KDTree.h"
+#include "kyl/partition/VoxOctree3D.h"
+#include "kyl/platform/PerThread.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableSimple.h"
 
@@ -22,6 +27,7 @@ namespace kyl::Algo::Registration {
 using Approximation::MatrixFit;
 using Data::GComp;
 using Partition::Octree3D::VoxBaseMulti;
+using Partition::Octree3D::VoxOctree3D;
 
 namespace {
 
@@ -35,6 +41,72 @@ std::unique_ptr<GCloud> SamplesOf(GComp& component, double step, Thermometer* pr
         *samples += Multiline(&dynamic_cast<GMultiLine&>(component), Data::Conversion::DontTakeOwnership());
     ThrowIfStopped(progress);
     return samples;
+}
+
+constexpr std::uint32_t NeighborCount = 12;
+
+// Of the points nearest to a leaf's own one.
+struct NearbyPlane {
+    GVector3 Normal;                   // null where they show none
+    double Spread = 0.0, Least = 0.0;  // sums of squares: across the plane of the leaf, and across this one
+};
+
+NearbyPlane FindNearbyPlane(const Partition::Octree3D::KDTree& tree, const VoxOctree3D& leaf) {
+    const auto& [x, y, z] = leaf.leaf.normal;
+    const GVector3 normal(x, y, z);
+    GPointDouble place;
+    if (!normal.IsValid() || !leaf.GetRepresentativePoint(place)) return {};
+    thread_local PerThread<Partition::Octree3D::KNNResultSet> kept;
+    Partition::Octree3D::KNNResultSet& near = *kept;
+    near.Init(NeighborCount);
+    tree.KnnSearch(place, near, false);
+    if (near.GetResults().empty()) return {};
+
+    CovarianceAccumulator sums{.Reference = near.GetResults().front().Point};
+    for (const auto& neighbour : near.GetResults()) sums.Add(neighbour.Point, 1.0);
+    const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
+    const auto [length, width, thickness] = ComputeSymmetricEigenValues(scatter);
+    NearbyPlane plane{{}, Dot(normal, scatter * normal), thickness};
+    constexpr double LeastWidth = 0.01, LargestThickness = 0.2;  // else they lie in a row, or on an edge
+    if (width > LeastWidth * length && thickness <= LargestThickness * width)
+        plane.Normal = ComputeSymmetricEigenVector(scatter, thickness);
+    if (Dot(plane.Normal, normal) < 0.0) plane.Normal = -plane.Normal;
+    return plane;
+}
+
+// The plane of a leaf goes through the leaves around it. So it slopes where these lie on two faces, though neither
+// does, and may pass for a wall that nobody scanned. There the leaf takes the normal of the points nearest to its own.
+void StraightenNormals(VoxBaseMulti& octree) {
+    std::vector<VoxOctree3D*> leaves;
+    std::vector<GPointDouble> points;  // as many of each leaf, for the lines of a scanner may be dense
+    octree.GetRoot()->ForEachLeaf([&](VoxOctree3D& leaf) {
+        const std::uint32_t all = leaf.GetPointCount(), count = std::min(all, NeighborCount);
+        if (count > 0) leaves.push_back(&leaf);
+        for (std::uint64_t i = 0; i < count; ++i) {
+            const Data::Cloud::PointInfo point = VoxOctree3D::GetLeafPoint(&leaf, std::uint32_t(i * all / count));
+            points.push_back(point.Subset->GetMatrix() * GPointDouble(*point.Point));
+        }
+    });
+    if (leaves.empty()) return;
+    const Partition::Octree3D::KDTree tree(points);
+    std::vector<NearbyPlane> planes(leaves.size());
+    constexpr std::size_t Grain = 64;
+    Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, leaves.size(), Grain),
+                                            [&](std::size_t i) { planes[i] = FindNearbyPlane(tree, *leaves[i]); });
+
+    // The usual spread is that of the noise. By chance, this makes one plane so much better than the other in less than
+    // one of all leaves: the likelihood ratio of normally distributed heights.
+    std::vector<double> spreads;
+    for (const NearbyPlane& plane : planes) spreads.push_back(plane.Spread);
+    const auto usual = spreads.begin() + std::ptrdiff_t(spreads.size() / 2);
+    std::ranges::nth_element(spreads, usual);
+    constexpr double HalfOfFreedoms = 0.5 * (NeighborCount - 3);
+    for (std::size_t i = 0; i < leaves.size(); ++i) {
+        const auto& [normal, spread, least] = planes[i];
+        const double chance = std::pow(std::max(least, *usual) / spread, HalfOfFreedoms);
+        if (!normal.IsValid() || !(chance * double(leaves.size()) < 1.0)) continue;
+        for (int a = 0; a < 3; ++a) leaves[i]->leaf.normal[a] = float(normal[a]);
+    }
 }
 
 // The cloud is taken for a square sheet of the area that its box suggests, and gets some ten points to a leaf.
@@ -67,6 +139,7 @@ void Prepare(GComp& component, bool isSampledMesh, double scale, double smallest
     if (kind == ComponentKind::Cloud) {
         data->m_pOctree = OctreeWithNormals(static_cast<GCloud&>(component), smallestLeaf, progress);
         if (!data->m_pOctree) return;
+        StraightenNormals(*data->m_pOctree);
     } else if (kind == ComponentKind::Polyline || isSampledMesh) {
         data->m_pSampledCloud = SamplesOf(component, scale, progress);
         data->m_pOctree = OctreeWithNormals(*data->m_pSampledCloud, smallestLeaf, progress);

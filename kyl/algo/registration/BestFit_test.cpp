@@ -182,22 +182,29 @@ TEST(BestFit, BringsAThinPlateBackFromTheStartThatItsAxesGive) {
     EXPECT_LT(LargestMove(output.Matrices[1] * off, {}, GPointDouble() + size), 0.1);
 }
 
-// The points of the table would find partners, too, if the plate slid aside.
+// The points of the table would find partners, too, if the plate slid aside. Nobody has scanned its narrow sides, but
+// between the table and the top of a low plate the points may seem to slope.
 TEST(BestFit, LeavesAPlateInItsPlaceOnItsTable) {
-    const GVector3 size(100, 60, 5);
-    Random random(1);
-    PointCloud scan;
-    for (int i = 0; i < 60'000; ++i) {
-        const GPointDouble p = random.Point({-20, -20, 0}, {120, 80, 0});
-        const bool isOnPlate = p.x > 0 && p.x < size.x && p.y > 0 && p.y < size.y;
-        scan.AddPoint({p.x, p.y, (isOnPlate ? size.z : 0.0) + random.Gaussian(0.02)});
-    }
-    for (const double reach : {0.0, 8.0}) {
-        SCOPED_TRACE(reach);
-        const auto [output, code] =
-            BestFit::Compute({.Components = Components{Mesh(Shapes::Box(size)), scan}, .MaxDistance = reach});
+    const struct {
+        const char* name;
+        double height, degrees, reach;
+    } cases[] = {{"level", 5, 0, 0}, {"level, within a wide reach", 5, 0, 8}, {"low and askew", 3, 50, 0}};
+    for (const auto& [name, height, degrees, reach] : cases) {
+        SCOPED_TRACE(name);
+        const GVector3 size(100, 60, height);
+        Matrix3x4 turn;
+        turn.InitRot(GPointDouble(), GVector3(1, 2, 3), degrees, 1);
+        Random random(1);
+        PointCloud scan;
+        for (int i = 0; i < 60'000; ++i) {
+            const GPointDouble p = random.Point({-20, -20, 0}, {120, 80, 0});
+            const bool isOnPlate = p.x > 0 && p.x < size.x && p.y > 0 && p.y < size.y;
+            scan.AddPoint(turn * GPointDouble(p.x, p.y, (isOnPlate ? height : 0.0) + random.Gaussian(0.02)));
+        }
+        const Mesh plate = Moved(Mesh(Shapes::Box(size)), turn);
+        const auto [output, code] = BestFit::Compute({.Components = Components{plate, scan}, .MaxDistance = reach});
         ASSERT_EQ(code, Code::Success);
-        EXPECT_LT(LargestMove(output.Matrices[1], {}, GPointDouble() + size), 0.1);
+        EXPECT_LT(LargestMove(turn.Inverse() * output.Matrices[1] * turn, {}, GPointDouble() + size), 0.1);
     }
 }
 
