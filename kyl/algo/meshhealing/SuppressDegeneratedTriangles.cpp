@@ -14,7 +14,6 @@
 
 #include "kyl/algo/meshhealing/ExtractEdgeInfo.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
@@ -34,7 +33,6 @@ using Data::Primitive::PreviousCorner;
 using Data::Surface::HasRepeatedCorner;
 using Data::Surface::Details::FanOf;
 using Data::Surface::Details::SeparateFans;
-using MeshRepair::Details::MergeDoubleVertices;
 using Reconstruction::CreateMesh;
 
 namespace {
@@ -58,6 +56,11 @@ bool IsDegenerated(const Corners& t, double tolerance) {
     return shortest < tolerance || 0.5 * Cross(a, b).Length() < tolerance * longest;
 }
 bool IsDegenerated(const Triangle& t, double tolerance) { return IsDegenerated(CornersOf(t), tolerance); }
+
+bool HasShortEdge(const Triangle& t, double tolerance) {
+    return std::ranges::any_of(std::array{0, 1, 2},
+                               [&](int k) { return (t.Corner(NextCorner(k)) - t.Corner(k)).Length() < tolerance; });
+}
 
 Triangles FindDegenerated(const Mesh& mesh, double tolerance) {
     Triangles found;
@@ -86,8 +89,9 @@ struct NewTriangle {
 
 class Pass {
 public:
-    Pass(const Mesh& mesh, const Triangles& degenerated)
-        : m_IsDegenerated(mesh.GetTriangleCount()),
+    Pass(const Mesh& mesh, const Triangles& degenerated, double tolerance)
+        : m_Tolerance(tolerance),
+          m_IsDegenerated(mesh.GetTriangleCount()),
           m_IsTriangleRemoved(mesh.GetTriangleCount()),
           m_IsVertexRemoved(mesh.GetVertexCount()) {
         std::vector<bool> isChosen(mesh.GetVertexCount());
@@ -140,6 +144,7 @@ private:
             return Defer;
         if (fan.size() == 1) return CollapseFan;
         if (HasRepeatedCorner(t)) return DeleteTriangle;
+        if (HasShortEdge(t, m_Tolerance)) return Defer;  // its ends become one, which would fold what a flip made
 
         const Triangle* const neighbours[] = {t.Neighbor[NextCorner(corner)], t.Neighbor[PreviousCorner(corner)],
                                               t.Neighbor[corner]};
@@ -203,6 +208,7 @@ private:
         return true;
     }
 
+    double m_Tolerance;
     std::vector<bool> m_IsDegenerated, m_IsTriangleRemoved, m_IsVertexRemoved;
     std::unordered_map<const MeshVertex*, Triangles> m_Fans;  // all triangles at each chosen corner
     std::unordered_set<std::uint64_t> m_NewEdges;             // of the flips
@@ -251,6 +257,36 @@ public:
         for (const Triangle* const t : around.Mesh.GetTriangles())
             if (pass.IsRemoved(*t)) m_Facets[around.Facets[t->TableIndex]].Origin = nullptr;
         DropRemoved();
+    }
+
+    // Each vertex joins the first one around it, but none that has come too far. Whether any did.
+    bool CollapseShortEdges() {
+        std::vector<std::pair<unsigned, unsigned>> edges;  // from the later vertex
+        for (const Facet& facet : m_Facets)
+            for (std::size_t k = 0; k < 3 && facet.IsDegenerated; ++k) {
+                const auto [first, last] =
+                    std::minmax({facet.Corners[k]->TableIndex, facet.Corners[(k + 1) % 3]->TableIndex});
+                edges.emplace_back(last, first);
+            }
+        std::ranges::sort(edges);
+        std::vector<unsigned> joined(m_Source.GetVertexCount());
+        std::iota(joined.begin(), joined.end(), 0u);
+        const auto placeOf = [&](unsigned i) { return m_Source.GetVertex(i).Position; };
+        bool isAnyJoined = false;
+        for (const auto& [last, first] : edges) {
+            if (first == last || joined[last] != last) continue;
+            if (!((placeOf(joined[first]) - placeOf(last)).Length() < m_Tolerance)) continue;
+            joined[last] = joined[first];
+            m_IsVertexRemoved[last] = isAnyJoined = true;
+        }
+        if (!isAnyJoined) return false;
+        for (Facet& facet : m_Facets) {
+            for (const MeshVertex*& v : facet.Corners) v = &m_Source.GetVertex(joined[v->TableIndex]);
+            facet.IsDegenerated = MeshHealing::Details::IsDegenerated(facet.Corners, m_Tolerance);
+            if (HasRepeated(facet.Corners)) facet.Origin = nullptr;
+        }
+        DropRemoved();
+        return true;
     }
 
     // Nothing when no triangle is left.
@@ -354,17 +390,6 @@ std::vector<unsigned> FindRemovable(const Mesh& mesh, double tolerance) {
     return found;
 }
 
-// Until no vertices are close: those of a round may lie nearer to each other than before. Nothing when no triangle is
-// left.
-std::optional<Mesh> Weld(Mesh mesh, double tolerance) {
-    for (;;) {
-        const auto [welded, code] = MergeDoubleVertices::Compute({&mesh, tolerance * tolerance});
-        if (code != MergeDoubleVertices::ExitCode::Success || welded.Mesh.IsEmpty()) return std::nullopt;
-        if (welded.Mesh.GetVertexCount() == mesh.GetVertexCount()) return mesh;
-        mesh = welded.Mesh;
-    }
-}
-
 // Of places and not of order.
 std::uint64_t SignatureOf(const Triangles& triangles) {
     using Math::Algebra::PlaceHash;
@@ -378,9 +403,7 @@ std::uint64_t SignatureOf(const Triangles& triangles) {
 
 // Nothing when no triangle is left.
 std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, double tolerance) {
-    const std::optional<Mesh> welded = Weld(*iParam.Mesh, tolerance);
-    if (!welded) return std::nullopt;
-    Draft draft(*welded, tolerance);
+    Draft draft(Welded(*iParam.Mesh, tolerance, Weld::Borders), tolerance);
     std::vector<std::uint64_t> signatures;  // before each pass
     for (int count = 0; count < MostPasses && draft.HasDegenerated(); ++count) {
         const Draft::Surroundings around = draft.FindSurroundings();
@@ -391,14 +414,15 @@ std::optional<Mesh> Clean(const SuppressDegeneratedTriangles::Input& iParam, dou
         signatures.push_back(SignatureOf(degenerated));
         Thermometer progress(0.5, ThermoShare::OfRest, iParam.ProgressBar);
         General::ThermProgress steps(&progress, double(degenerated.size()));
-        Pass pass(around.Mesh, degenerated);
+        Pass pass(around.Mesh, degenerated, tolerance);
         bool isDone = true;
         for (const Triangle* const t : degenerated) {
             steps.Progress(1, ProgressMode::Increment);
             isDone &= pass.Treat(*t);
         }
         draft.Take(pass, around);
-        if (isDone || !pass.HasTreatedAny() || progress.IsStopRequested()) break;
+        const bool isAnyJoined = draft.CollapseShortEdges();
+        if (isDone || !(pass.HasTreatedAny() || isAnyJoined) || progress.IsStopRequested()) break;
     }
     std::optional<Mesh> mesh = draft.Build();
     if (mesh && iParam.RemoveUnrepairedTriangles) DeleteWithVertices(*mesh, FindRemovable(*mesh, tolerance));
@@ -415,7 +439,7 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
 
     std::optional<Mesh> mesh = Clean(iParam, tolerance);
     if (!mesh || mesh->IsEmpty()) return {{}, ExitCode::Error};
-    SeparateFans(mesh->Convert(), FanOf::Links);  // welding joins solids that touch in an edge or a point
+    SeparateFans(mesh->Convert(), FanOf::CommonEdges);  // welding joins sheets that touch in a point
     TidyUp(*mesh);
     SuppressDegeneratedTriangles::Output output{*mesh, {}};
     if (iParam.ReturnDegeneratedVertices)

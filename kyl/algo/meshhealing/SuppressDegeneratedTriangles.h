@@ -2,9 +2,9 @@
 // with a height below twice the tolerance.
 //
 // Where the surface is flat, the triangle's blunt corner is taken out and the hole closed; else the edge across from it
-// is flipped. Vertices within the tolerance become one, all over the mesh; sheets that only touch in an edge or a point
-// keep their own there. Triangles that get in each other's way wait for the next of at most 11 passes. Some may be left
-// in the end, and a flip may make a new one.
+// is flipped. Vertices within the tolerance become one where they share an edge of such a triangle or lie on a border,
+// as those of loose triangles do; solids that only touch keep their own. Triangles that get in each other's way wait
+// for the next of at most 11 passes. Some may be left in the end, and a flip may make a new one.
 #pragma once
 
 #include <cstdint>

@@ -37,6 +37,8 @@ Mesh Loose(const Mesh& mesh) {
 TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
     const Mesh needles =
         Mapped(Sheet(3, 3), [](GPointDouble p) { return p == GPointDouble(2, 1, 0) ? GPointDouble(1.0001, 1, 0) : p; });
+    const Mesh uneven = Mapped(
+        Sheet(3, 3), [](GPointDouble p) { return p == GPointDouble(2, 1, 0) ? GPointDouble(1.0001, 1, 3e-4) : p; });
     const struct {
         const char* name;
         Mesh mesh;
@@ -45,6 +47,7 @@ TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
         {"a cap in a plane loses its corner", Diamond({1, 1, 0}), 1, 2},
         {"a cap at a crease is flipped", Diamond({1, 0.5, 1}), 1, 4},
         {"needles are welded", needles, 2, 16},
+        {"needles are welded in a sheet that is thinner than the tolerance", uneven, 2, 16},
         {"loose triangles are welded first", Loose(Diamond({1, 0.5, 1})), 1, 4},
         {"two caps on one neighbour flip in turn",
          FromArrays({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {1, -1e-4, 0}, {-1e-4, 1, 0}, {1, -1, 0}, {-1, 1, 0}},
@@ -99,6 +102,35 @@ TEST(SuppressDegeneratedTriangles, DoesNotJoinSolidsThatOnlyTouch) {
         EXPECT_EQ(CountPinchedVertices(result), 0u);
         EXPECT_EQ(result.GetTriangleCount(), 26u);
     }
+}
+
+// With caps and needles beside the edge that they share.
+TEST(SuppressDegeneratedTriangles, KeepsTouchingSolidsWhole) {
+    for (unsigned seed = 1; seed <= 40; ++seed) {
+        SCOPED_TRACE(seed);
+        Testing::Random random(seed);
+        GPolyhedron cube = GriddedCube(3);
+        for (int i = 0; i < 6; ++i) {
+            Triangle& t = *cube.Triangles[random.Index(cube.Triangles.size())];
+            const GPointDouble &a = t.Corner(1), &b = t.Corner(2), onEdge = i % 3 == 0 ? a : a + 0.5 * (b - a);
+            const GVector3 fromCentre = t.Corner(0) - GPointDouble(0.5, 0.5, 0.5);
+            const bool isOnEdge = fromCentre.SquareLength() > 0.45;
+            if (!isOnEdge) t.Vertex[0]->Position = onEdge + 1e-4 * (t.Corner(0) - onEdge);
+        }
+        const Mesh mesh = Together(cube, Moved(GriddedCube(3), {1, 1, 0}));
+        const auto [output, code] = SuppressDegeneratedTriangles::Compute({&mesh, 1e-3, true});
+        if (code == ExitCode::NoDegeneratedTriangleWasFound) continue;
+        EXPECT_TRUE(output.Mesh.IsClosed());
+        EXPECT_EQ(output.Mesh.CountPieces(false), 2u);
+        EXPECT_NEAR(output.Mesh.ComputeVolume(), 2.0, 0.01);
+    }
+}
+
+TEST(SuppressDegeneratedTriangles, LeavesAWallOnItsFloor) {
+    const GPolyhedron wall =
+        FromArrays({{5, 0, 0}, {6, 0, 0}, {5, 1, 0}, {5, -1, 0}, {5, 0, 1}}, {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}});
+    const Mesh mesh = Together(Diamond({1, 1, 0}).Convert(), wall);
+    EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh.GetVertexCount(), 4u + 5u);
 }
 
 TEST(SuppressDegeneratedTriangles, TakesAwayPiecesWithoutArea) {
