@@ -226,7 +226,7 @@ public:
           m_EndsCutEdge(mesh.Vertices.size()) {}
     ~SplitContext() {
         for (const auto& [t, corner, own] : m_Shared) t->Vertex[corner] = own;  // after a stop
-        m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+        m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused | GPolyhedron::RebuildAll);
     }
     SplitContext(const SplitContext&) = delete;
 
@@ -310,10 +310,6 @@ public:
             t->Vertex[corner] = own;
         }
         m_Shared.clear();
-        std::vector<bool> isGone(m_Mesh.Triangles.size());
-        for (const Triangle* const t : result.Gone) isGone[t->TableIndex] = true;
-        for (MeshVertex* const v : m_Mesh.Vertices)
-            if (m_Mesh.Triangles.IsPresent(v->TriUsing) && isGone[v->TriUsing->TableIndex]) v->TriUsing = nullptr;
         for (const Triangle* const t : result.Gone) m_Mesh.RemoveTriAndDel(m_Mesh.Triangles[t->TableIndex]);
         assert(Data::Surface::AreIn(m_Mesh, result.Pieces) && AreDistinct(result.Pieces));
         std::ranges::sort(result.Pieces, {}, &Triangle::TableIndex);
