@@ -169,8 +169,7 @@ PointCloud AlignNominalOnCloud(const PointCloud& nominal, const PointCloud& meas
     MatrixFit::MatrixTable placements;
     placements.Add(&ofNominal);
     placements.Add(&ofMeasured);
-    const int result =
-        Approximation::AlignOnFirst(components, placements, {.MaximumDistance = NearInReaches * outline.GetReach()});
+    const int result = Approximation::AlignOnFirst(components, placements, {.MaximumDistance = outline.GetReach()});
     if (result != MatrixFit::BestFitResult::Done) return nominal;
 
     PointCloud fitted;

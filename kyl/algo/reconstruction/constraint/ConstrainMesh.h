@@ -55,9 +55,9 @@ struct ConstrainMesh {
         bool CutAlongDirection = false;          // false: lines in the mode Cut are projected along z
         // False: along z, or along the mean normal, if the mesh lies in a single layer when seen so, as ground does. On
         // a slope that leads beside the closest points: by the line's height above it, times the sine of the slope. And
-        // it sees upright walls edge-on: lines near them fail or cut into the ground, and want "true" with a Direction
-        // that looks at the wall. Other meshes: to the closest points, and from there to the closest of the line; that
-        // may miss the ends and corners of a line that is inclined to the surface.
+        // it sees upright walls edge-on: the ground is drawn up or down to lines a little off them, with Success. These
+        // want "true" with a Direction that looks at the wall. Other meshes: to the closest points, and from there to
+        // the closest of the line; that may miss the ends and corners of a line that is inclined to the surface.
         bool ProjectBreaklinesAlongDirection = false;
         Thermometer* ProgressBar = nullptr;
     };
