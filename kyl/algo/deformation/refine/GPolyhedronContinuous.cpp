@@ -351,27 +351,33 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
     const bool mayCurve =
         tension != OnlyRefine && tension != double(float(OnlyRefine)) && !patch.IsInFlatFace(diagonal);
 
-    const Details::ThinnedBorder thinned(patch.Copy, edge);
-    std::vector<GVector3> normals;
-    for (const MeshVertex* const v : patch.Copy.Vertices) normals.push_back(v->GetCompressedNormal());
-    Refine(patch.Copy, diagonal, edge, &onlyForStop);
-    steps.Progress(3, ProgressMode::Increment);
     std::optional<GPolyhedron> level;  // if the patch itself is curved
-    if (mayCurve) {
-        level.emplace(patch.Copy, /*withOptimStruct=*/false);
-        if (!Curve(patch.Copy, normals, tension, edge, steps, &onlyForStop)) {
-            GPolyhedron::Swap(patch.Copy, *level);
-            level.reset();
+    const auto shape = [&](double longestOnBorder) {
+        Details::ThinnedBorder thinned(patch.Copy, longestOnBorder);
+        std::vector<GVector3> normals;
+        for (const MeshVertex* const v : patch.Copy.Vertices) normals.push_back(v->GetCompressedNormal());
+        Refine(patch.Copy, diagonal, edge, &onlyForStop);
+        steps.Progress(3, ProgressMode::Increment);
+        level.reset();
+        if (mayCurve) {
+            level.emplace(patch.Copy, /*withOptimStruct=*/false);
+            if (!Curve(patch.Copy, normals, tension, edge, steps, &onlyForStop)) {
+                GPolyhedron::Swap(patch.Copy, *level);
+                level.reset();
+            }
         }
-    }
-    if (!thinned.Complete(patch.Copy) || (level && !thinned.Complete(*level))) return 1;
+        if (thinned.Complete(patch.Copy) && (!level || thinned.Complete(*level))) return true;
+        thinned.GiveBack(patch.Copy);
+        return false;
+    };
+    if (!shape(edge)) shape(0.0);
 
     if (findMisfits && !(level && MendMisfits(patch, findMisfits, &onlyForStop))) {
         if (level) GPolyhedron::Swap(patch.Copy, *level);
         if (!MendMisfits(patch, findMisfits, &onlyForStop)) return 1;
     }
 
-    normals = Details::NormalsByArea(patch.Copy);
+    const std::vector<GVector3> normals = Details::NormalsByArea(patch.Copy);
     for (MeshVertex* const v : patch.Copy.Vertices)
         if (!patch.IsOnBorder(*v))
             v->SetCompressedNormal(normals[v->TableIndex], MeshVertex::NormalKind::FromTriangles);

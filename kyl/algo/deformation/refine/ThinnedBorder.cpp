@@ -216,6 +216,10 @@ void ThinnedBorder::Fill(GPolyhedron& patch, Triangle& t, int gap) const {
         rest = SplitEdge(tracked, rest, NextCorner(rest->FindVertexIndex(tip)), *patch.Vertices[v]).first;
 }
 
+void ThinnedBorder::GiveBack(GPolyhedron& patch) {
+    if (!m_Whole.Triangles.empty()) GPolyhedron::Swap(patch, m_Whole);
+}
+
 bool ThinnedBorder::Complete(GPolyhedron& patch) const {
     if (m_Whole.Triangles.empty() || patch.Triangles.empty()) return true;
     const std::vector<MeshVertex*> shaped(patch.Vertices.begin(), patch.Vertices.end());

@@ -3,7 +3,7 @@
 //
 //     ThinnedBorder border(patch, longest);  // the patch has fewer vertices now, and other triangles
 //     ...                                    // it gets new ones, and its inner vertices move
-//     const bool isSound = border.Complete(patch);
+//     if (!border.Complete(patch)) border.GiveBack(patch);
 #pragma once
 
 #include <cstdint>
@@ -26,6 +26,7 @@ public:
     // Puts them back, also into a copy of the patch. All first vertices have the indices then that they had at first;
     // those that have come follow. False when a triangle would be folded over the border: the patch is of no use then.
     bool Complete(GPolyhedron& patch) const;
+    void GiveBack(GPolyhedron& patch);  // as it was at first
 
 private:
     using Index = std::uint32_t;

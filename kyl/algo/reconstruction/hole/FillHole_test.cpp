@@ -21,6 +21,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Units.h"
@@ -712,6 +713,28 @@ TEST(FillHole, TensionContinuesTheSurface) {
         EXPECT_LT(topOf(0.0), 0.95);
         EXPECT_NEAR(topOf(1.0), 1.0, 0.04);
     }
+}
+
+// Its short edges make it hard to thin for the first shape of the patch.
+TEST(FillHole, TensionCurvesAPatchInAWavyRoughRim) {
+    Testing::Random random(1);
+    constexpr unsigned Count = 1002;
+    std::vector<GPointDouble> points;
+    for (const double width : {1.0, 1.02})
+        for (unsigned v = 0; v < Count; ++v) {
+            const double angle = 2.0 * std::numbers::pi * v / Count, r = width * (1.0 + 0.45 * std::sin(2.0 * angle));
+            const double height = 0.49 * width * std::sin(3.0 * angle) + random.Number(0.0, 0.0015);
+            points.emplace_back(r * std::cos(angle), r * std::sin(angle), height);
+        }
+    std::vector<Shapes::Corners> triangles;
+    for (unsigned v = 0; v < Count; ++v) {
+        const unsigned next = (v + 1) % Count;
+        triangles.insert(triangles.end(), {{v, Count + v, Count + next}, {v, Count + next, next}});
+    }
+    Mesh mesh(Shapes::FromArrays(points, triangles));
+    MeshHole hole(mesh.GetVertex(0));
+    ASSERT_EQ(FillHole::Compute({.Tension = 1.0}, {&mesh, &hole}), FillHole::ExitCode::Success);
+    EXPECT_GT(mesh.GetVertexCount(), 2 * Count);
 }
 
 TEST(FillHole, TensionBringsBackWhatIsMissing) {

@@ -30,6 +30,7 @@ struct Part {
     std::uint32_t RegionCount = 0;
     const std::uint32_t FirstOfB;  // of the surface: from there on, triangles belong to another solid
 
+    // Changes the surface first: triangles of the part that are less high than the flatness join the face beside them.
     Part(LinkedTriangles& surface, const std::vector<std::uint8_t>& mayMeet, std::uint32_t firstOfB, double thinnest,
          double flatness);
 
