@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kyl/algo/registration/BestFitPreparation_internal.h"
+#include "kyl/algo/registration/CloudSurface_internal.h"
 #include "kyl/data/cloud/CloudOctree_internal.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
@@ -14,8 +15,6 @@
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
-#include "kyl/math/solver/CovarianceAccumulator.h"
-#include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/platform/PerThread.h"
@@ -43,12 +42,11 @@ std::unique_ptr<GCloud> SamplesOf(GComp& component, double step, Thermometer* pr
     return samples;
 }
 
-constexpr std::uint32_t NeighborCount = 12;
-
-// Of the points nearest to a leaf's own one.
+// How the points nearest to a leaf's own one lie.
 struct NearbyPlane {
-    GVector3 Normal;                   // null where they show none
-    double Spread = 0.0, Least = 0.0;  // sums of squares: across the plane of the leaf, and across this one
+    GVector3 Normal;         // null where they show no surface
+    double OffLeaf = 0.0;    // mean square of their heights over the plane of the leaf
+    double Thickness = 0.0;  // likewise, over this one
 };
 
 NearbyPlane FindNearbyPlane(const Partition::Octree3D::KDTree& tree, const VoxOctree3D& leaf) {
@@ -60,17 +58,16 @@ NearbyPlane FindNearbyPlane(const Partition::Octree3D::KDTree& tree, const VoxOc
     Partition::Octree3D::KNNResultSet& near = *kept;
     near.Init(NeighborCount);
     tree.KnnSearch(place, near, false);
-    if (near.GetResults().empty()) return {};
+    const auto& points = near.GetResults();
+    if (points.empty()) return {};
 
-    CovarianceAccumulator sums{.Reference = near.GetResults().front().Point};
-    for (const auto& neighbour : near.GetResults()) sums.Add(neighbour.Point, 1.0);
-    const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
-    const auto [length, width, thickness] = ComputeSymmetricEigenValues(scatter);
-    NearbyPlane plane{{}, Dot(normal, scatter * normal), thickness};
-    constexpr double LeastWidth = 0.01, LargestThickness = 0.2;  // else they lie in a row, or on an edge
-    if (width > LeastWidth * length && thickness <= LargestThickness * width)
-        plane.Normal = ComputeSymmetricEigenVector(scatter, thickness);
-    if (Dot(plane.Normal, normal) < 0.0) plane.Normal = -plane.Normal;
+    const Neighborhood around = Measure(points);
+    NearbyPlane plane{{}, 0.0, around.SquareThickness};
+    for (const auto& point : points) {
+        const double height = Dot(point.Point - around.Centre, normal);
+        plane.OffLeaf += height * height / double(points.size());
+    }
+    if (around.IsSurface) plane.Normal = Dot(around.Up, normal) < 0.0 ? -around.Up : around.Up;
     return plane;
 }
 
@@ -80,7 +77,7 @@ void StraightenNormals(VoxBaseMulti& octree) {
     std::vector<VoxOctree3D*> leaves;
     std::vector<GPointDouble> points;  // as many of each leaf, for the lines of a scanner may be dense
     octree.GetRoot()->ForEachLeaf([&](VoxOctree3D& leaf) {
-        const std::uint32_t all = leaf.GetPointCount(), count = std::min(all, NeighborCount);
+        const std::uint32_t all = leaf.GetPointCount(), count = std::min<std::uint32_t>(all, NeighborCount);
         if (count > 0) leaves.push_back(&leaf);
         for (std::uint64_t i = 0; i < count; ++i) {
             const Data::Cloud::PointInfo point = VoxOctree3D::GetLeafPoint(&leaf, std::uint32_t(i * all / count));
@@ -94,17 +91,16 @@ void StraightenNormals(VoxBaseMulti& octree) {
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, leaves.size(), Grain),
                                             [&](std::size_t i) { planes[i] = FindNearbyPlane(tree, *leaves[i]); });
 
-    // The usual spread is that of the noise. By chance, this makes one plane so much better than the other in less than
-    // one of all leaves: the likelihood ratio of normally distributed heights.
-    std::vector<double> spreads;
-    for (const NearbyPlane& plane : planes) spreads.push_back(plane.Spread);
-    const auto usual = spreads.begin() + std::ptrdiff_t(spreads.size() / 2);
-    std::ranges::nth_element(spreads, usual);
-    constexpr double HalfOfFreedoms = 0.5 * (NeighborCount - 3);
+    // Noise alone hardly ever makes the nearby plane so much better. The usual height counts, too: the noisy points of
+    // a single scan line lie in a plane across the surface.
+    constexpr double FarBetter = 20.0;
+    std::vector<double> heights;
+    for (const NearbyPlane& plane : planes) heights.push_back(plane.OffLeaf);
+    const auto usual = heights.begin() + std::ptrdiff_t(heights.size() / 2);
+    std::ranges::nth_element(heights, usual);
     for (std::size_t i = 0; i < leaves.size(); ++i) {
-        const auto& [normal, spread, least] = planes[i];
-        const double chance = std::pow(std::max(least, *usual) / spread, HalfOfFreedoms);
-        if (!normal.IsValid() || !(chance * double(leaves.size()) < 1.0)) continue;
+        const auto& [normal, offLeaf, thickness] = planes[i];
+        if (!normal.IsValid() || offLeaf <= FarBetter * std::max(thickness, *usual)) continue;
         for (int a = 0; a < 3; ++a) leaves[i]->leaf.normal[a] = float(normal[a]);
     }
 }

@@ -188,15 +188,19 @@ TEST(BestFit, LeavesAPlateInItsPlaceOnItsTable) {
     const struct {
         const char* name;
         double height, degrees, reach;
-    } cases[] = {{"level", 5, 0, 0}, {"level, within a wide reach", 5, 0, 8}, {"low and askew", 3, 50, 0}};
-    for (const auto& [name, height, degrees, reach] : cases) {
+        int points = 60'000;
+    } cases[] = {{"level", 5, 0, 0},
+                 {"level, within a wide reach", 5, 0, 8},
+                 {"low and askew", 3, 50, 0},
+                 {"askew, of few points", 5, 50, 0, 4'000}};
+    for (const auto& [name, height, degrees, reach, points] : cases) {
         SCOPED_TRACE(name);
         const GVector3 size(100, 60, height);
         Matrix3x4 turn;
         turn.InitRot(GPointDouble(), GVector3(1, 2, 3), degrees, 1);
         Random random(1);
         PointCloud scan;
-        for (int i = 0; i < 60'000; ++i) {
+        for (int i = 0; i < points; ++i) {
             const GPointDouble p = random.Point({-20, -20, 0}, {120, 80, 0});
             const bool isOnPlate = p.x > 0 && p.x < size.x && p.y > 0 && p.y < size.y;
             scan.AddPoint(turn * GPointDouble(p.x, p.y, (isOnPlate ? height : 0.0) + random.Gaussian(0.02)));

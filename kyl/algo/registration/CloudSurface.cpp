@@ -28,22 +28,14 @@ namespace {
 // So many points show any shape well enough. More would only lie closer together than the scanner is exact.
 constexpr std::size_t MostPoints = 250'000;
 
-// A few neighbours follow every bend. Where they show no surface, more of them may, if it is noise that hides it: 48
-// see through half a spacing, and 256 through a whole one: 128 only just do, and leave half as much error again.
-constexpr unsigned NeighborCount = 12;
+// Where a few neighbours show no surface, more of them may, if it is noise that hides it: 48 see through half a
+// spacing, and 256 through a whole one: 128 only just do, and leave half as much error again.
 constexpr std::array ManyNeighbors{48u, 256u};
 
 // Along a curve of fewer points, mean lines cut the bends.
 constexpr std::size_t FewestForLines = 200;
 
 constexpr std::size_t Probes = 100;  // so many points tell what a cloud is like
-
-struct Neighborhood {
-    GPointDouble Centre;                   // relative to the centre of the tree, like the points
-    GVector3 Up;                           // the normal of the mean plane, either way
-    double SquareRadius, SquareThickness;  // means
-    bool IsSurface;
-};
 
 // Between the points taken, when there may be so many.
 std::size_t StepFor(const GCloud& cloud, std::size_t most) { return (cloud.GetNumber() + most - 1) / most; }
@@ -64,6 +56,8 @@ CovarianceAccumulator SumsOf(const std::vector<KNNResult>& points) {
     return sums;
 }
 
+}  // namespace
+
 Neighborhood Measure(const std::vector<KNNResult>& points) {
     // Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a
     // scan.
@@ -74,8 +68,6 @@ Neighborhood Measure(const std::vector<KNNResult>& points) {
     return {sums.GetCentroid(), ComputeSymmetricEigenVector(scatter, thickness), (length + width) / sums.TotalWeight,
             thickness / sums.TotalWeight, width > LeastWidth * length && thickness <= LargestThickness * width};
 }
-
-}  // namespace
 
 // A line of the cache. All is relative to the point, so floats are exact enough. There are no constructors: patches
 // that nobody asks for are never written.

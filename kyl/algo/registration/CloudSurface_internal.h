@@ -12,6 +12,17 @@
 
 namespace kyl::Algo::Registration {
 
+constexpr unsigned NeighborCount = 12;  // so few follow every bend
+
+// What the nearest points of a place show.
+struct Neighborhood {
+    GPointDouble Centre;                   // relative to the centre of the tree, like the points
+    GVector3 Up;                           // the normal of the mean plane, either way
+    double SquareRadius, SquareThickness;  // means
+    bool IsSurface;
+};
+Neighborhood Measure(const std::vector<Partition::Octree3D::KNNResult>& points);  // at least one
+
 class CloudSurface {
 public:
     explicit CloudSurface(const GCloud& cloud);  // keeps nothing of it
