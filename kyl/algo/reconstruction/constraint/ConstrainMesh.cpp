@@ -73,6 +73,10 @@ struct Groups {
     ConstraintsGroup CutExclusions{{}, ContourType::Exclusion, ConstraintMode::Cut};
     ConstraintsGroup FittedExclusions{{}, ContourType::Exclusion, ConstraintMode::Fit};
 
+    bool HaveFittedLines() const {
+        return !Breaklines.Lines.empty() || !FittedExclusions.Lines.empty() ||
+               (!Boundary.Lines.empty() && Boundary.Mode == ConstraintMode::Fit);
+    }
     std::array<ConstraintsGroup*, 4> InOrder() { return {&Breaklines, &Boundary, &CutExclusions, &FittedExclusions}; }
 
     ExitCode Add(const ConstrainMesh::Constraint& constraint, const WorkingPlace& place) {
@@ -124,14 +128,14 @@ bool HasGotDoubledEdges(const Mesh& mesh, const Mesh& before) {
     return EdgeCounts(mesh.Convert()).Doubled > 0 && EdgeCounts(before.Convert()).Doubled == 0;
 }
 
+// The same goes for crossings.
 bool HasGotCrossings(const Mesh& mesh, const Mesh& before, Thermometer* progress) {
     StopGauge onlyForStop(progress);
-    const auto count = [&onlyForStop](const Mesh& each) {
-        Collection::TableSimpleOf<Triangle> crossing;
-        each.Convert().HasSelfIntersection(&crossing, &onlyForStop);
-        return crossing.size();
+    const auto crosses = [&onlyForStop](const Mesh& each) {
+        return !Data::Surface::Details::IsSurelyClear(each.Convert(), &onlyForStop) &&
+               each.Convert().HasSelfIntersection(nullptr, &onlyForStop);
     };
-    return !Data::Surface::Details::IsSurelyClear(mesh.Convert(), &onlyForStop) && count(mesh) > count(before);
+    return crosses(mesh) && !crosses(before);
 }
 
 // Along which the mesh lies in a single layer, so that no triangle can turn over: z for ground, else the mean normal.
@@ -156,10 +160,7 @@ std::optional<Lines> ApplyConstraintsGroup(Mesh& mesh, ConstraintsGroup& group, 
     ProgressStages progress(gauge, {1.0, fits ? 1.0 : 0.0});
     std::optional<Lines> projected = ApplyConstraints(mesh, group, input, progress.Next());
     if (!projected || !fits) return projected;
-    const Mesh unlifted = mesh.Clone();  // a cut through triangles that cross makes more of them
-    if (!FitGroupLines(mesh, group, input, &group == &breaklines ? nullptr : &breaklines, progress.Next()) ||
-        HasGotCrossings(mesh, unlifted, gauge))
-        return {};
+    if (!FitGroupLines(mesh, group, input, &group == &breaklines ? nullptr : &breaklines, progress.Next())) return {};
     return projected;
 }
 
@@ -199,7 +200,8 @@ Result<ConstrainMesh::Output, ExitCode> Run(const ConstrainMesh::Input& iParam, 
 
     Mesh before = mesh.Clone();
     std::optional<Lines> projected = ApplyGroups(mesh, groups, place, iParam);
-    const bool isSound = projected && !HasGotDoubledEdges(mesh, before);
+    const bool isSound = projected && !HasGotDoubledEdges(mesh, before) &&
+                         !(groups.HaveFittedLines() && HasGotCrossings(mesh, before, iParam.ProgressBar));
     if (!isSound || projected->empty()) Restore(mesh, before);
     if (!isSound) return {{}, ExitCode::ConstraintApplicationFailed};
     return {{std::move(*projected)}, ExitCode::Success};

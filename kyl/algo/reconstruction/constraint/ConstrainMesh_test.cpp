@@ -254,6 +254,17 @@ TEST(ConstrainMesh, BreaklinesBecomeEdgesFromEndToEnd) {
     }
 }
 
+TEST(ConstrainMesh, ALineMayPassWhereTwoScansCross) {
+    const auto wave = [](double x, double y) { return 0.02 * std::sin(1.3 * x + y); };
+    for (const double height : {0.1, 0.2, 0.3}) {
+        SCOPED_TRACE(height);
+        const GPolyhedron second = Shapes::Moved(Shapes::Sheet(30, 30, wave), {0.37, 0.21, 0});
+        Mesh mesh = Shapes::Together(Shapes::Sheet(30, 30), second);
+        const Multiline kerb{{8.3, 7.2, height}, {17.4, 9.1, height}, {16.2, 20.7, height}};
+        EXPECT_EQ(Constrain(mesh, {{kerb, Fit, Breakline}}), Code::Success);
+    }
+}
+
 TEST(ConstrainMesh, ABoundaryThatIsFittedToHillsDoesntFoldThem) {
     Mesh mesh = Shapes::Sheet(14, 14, [](double x, double y) { return 0.6 * std::sin(x / 2) * std::cos(y / 3); });
     const Multiline ridge{{2.1, 3.2, 1}, {7, 5, 1.5}, {11, 3.6, 1}};
