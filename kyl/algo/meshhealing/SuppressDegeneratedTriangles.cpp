@@ -440,6 +440,7 @@ Result<SuppressDegeneratedTriangles::Output, ExitCode> Run(const SuppressDegener
     std::optional<Mesh> mesh = Clean(iParam, tolerance);
     if (!mesh || mesh->IsEmpty()) return {{}, ExitCode::Error};
     SeparateFans(mesh->Convert(), FanOf::CommonEdges);  // welding joins sheets that touch in a point
+    mesh->Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);
     TidyUp(*mesh);
     SuppressDegeneratedTriangles::Output output{*mesh, {}};
     if (iParam.ReturnDegeneratedVertices)

@@ -75,6 +75,12 @@ TEST(SuppressDegeneratedTriangles, WeldsWithinTheToleranceAndNotItsRoot) {
     EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh.GetTriangleCount(), 82u);
 }
 
+// Moves a corner next to that place of the edge across from it: a needle at 0, and a cap in the middle.
+void Flatten(Triangle& t, double place) {
+    const GPointDouble onEdge = t.Corner(1) + place * (t.Corner(2) - t.Corner(1));
+    t.Vertex[0]->Position = onEdge + 1e-4 * (t.Corner(0) - onEdge);
+}
+
 // Needles and caps in each other's way.
 TEST(SuppressDegeneratedTriangles, KeepsSolidsClosed) {
     for (unsigned seed = 1; seed <= 20; ++seed) {
@@ -82,9 +88,7 @@ TEST(SuppressDegeneratedTriangles, KeepsSolidsClosed) {
         Testing::Random random(seed);
         GPolyhedron ball = Sphere(3);
         for (int i = 0; i < 25; ++i) {
-            Triangle& t = *ball.Triangles[random.Index(ball.Triangles.size())];
-            const GPointDouble &a = t.Corner(1), &b = t.Corner(2), onEdge = i % 2 == 0 ? a : a + 0.5 * (b - a);
-            t.Vertex[0]->Position = onEdge + 1e-4 * (t.Corner(0) - onEdge);
+            Flatten(*ball.Triangles[random.Index(ball.Triangles.size())], i % 2 == 0 ? 0.0 : 0.5);
         }
         const Mesh mesh = Together(ball, {});
         const auto [output, code] = SuppressDegeneratedTriangles::Compute({&mesh, 1e-3, true});
@@ -112,10 +116,9 @@ TEST(SuppressDegeneratedTriangles, KeepsTouchingSolidsWhole) {
         GPolyhedron cube = GriddedCube(3);
         for (int i = 0; i < 6; ++i) {
             Triangle& t = *cube.Triangles[random.Index(cube.Triangles.size())];
-            const GPointDouble &a = t.Corner(1), &b = t.Corner(2), onEdge = i % 3 == 0 ? a : a + 0.5 * (b - a);
             const GVector3 fromCentre = t.Corner(0) - GPointDouble(0.5, 0.5, 0.5);
             const bool isOnEdge = fromCentre.SquareLength() > 0.45;
-            if (!isOnEdge) t.Vertex[0]->Position = onEdge + 1e-4 * (t.Corner(0) - onEdge);
+            if (!isOnEdge) Flatten(t, i % 3 == 0 ? 0.0 : 0.5);
         }
         const Mesh mesh = Together(cube, Moved(GriddedCube(3), {1, 1, 0}));
         const auto [output, code] = SuppressDegeneratedTriangles::Compute({&mesh, 1e-3, true});
@@ -131,6 +134,12 @@ TEST(SuppressDegeneratedTriangles, LeavesAWallOnItsFloor) {
         FromArrays({{5, 0, 0}, {6, 0, 0}, {5, 1, 0}, {5, -1, 0}, {5, 0, 1}}, {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}});
     const Mesh mesh = Together(Diamond({1, 1, 0}).Convert(), wall);
     EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh.GetVertexCount(), 4u + 5u);
+}
+
+TEST(SuppressDegeneratedTriangles, TakesTheVerticesOfLooseSliversAway) {
+    const GPolyhedron sliver = FromArrays({{5, 0, 0}, {6, 0, 0}, {5.5, 1e-4, 0}}, {{0, 1, 2}});
+    const Mesh mesh = Together(GriddedCube(1), sliver);
+    EXPECT_EQ(SuppressDegeneratedTriangles::Compute({&mesh, 1e-3}).Output.Mesh.GetVertexCount(), 8u);
 }
 
 TEST(SuppressDegeneratedTriangles, TakesAwayPiecesWithoutArea) {
