@@ -370,7 +370,7 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
         thinned.GiveBack(patch.Copy);
         return false;
     };
-    if (!shape(edge)) shape(0.0);
+    if (!shape(edge)) shape(0.0);  // with the whole border: in a wavy, rough rim, the thinned one leaves folds
 
     if (findMisfits && !(level && MendMisfits(patch, findMisfits, &onlyForStop))) {
         if (level) GPolyhedron::Swap(patch.Copy, *level);

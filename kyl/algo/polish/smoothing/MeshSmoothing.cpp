@@ -12,6 +12,7 @@
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
+#include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
@@ -176,9 +177,9 @@ private:
             iS3_SmoothInfoVrtx::KeepTips(m_Mesh, m_FormerCount, SlackOfTriangles * m_In.MaxDistance);
         if (!HoldsNewTriangles(m_In)) return;
         // Each vertex was held by itself, which may have turned triangles once more.
-        for (const MeshVertex* const v : m_Mesh.Vertices)
-            if (auto* const record = iS3_SmoothInfoVrtx::Of(v))
-                record->Movement = v->Position - record->PreviousPosition;
+        ForEachRecord<iS3_SmoothInfoVrtx>(m_Mesh.Vertices, [](const MeshVertex& v, iS3_SmoothInfoVrtx& record) {
+            record.Movement = v.Position - record.PreviousPosition;
+        });
         TakeBackTurns();
     }
 

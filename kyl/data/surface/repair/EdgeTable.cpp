@@ -68,11 +68,6 @@ void EdgeTable::FindAcross() const {
     });
 }
 
-FaultyEdges::FaultyEdges(const Mesh& mesh) {
-    const MeshShape shape(mesh.Convert());
-    *this = FaultyEdges(shape, EdgeTable(shape));
-}
-
 FaultyEdges::FaultyEdges(const MeshShape& shape, const EdgeTable& edges) {
     edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
         if (sides.size() == 2 && sides[0].Rises != sides[1].Rises) return;

@@ -85,7 +85,6 @@ struct FaultyEdges {
     double FreeLength = 0.0, NonManifoldLength = 0.0;
     double TurnedLength = 0.0;  // of edges through which both triangles run the same way; they aren't counted as faulty
 
-    explicit FaultyEdges(const Mesh& mesh);
     FaultyEdges(const MeshShape& shape, const EdgeTable& edges);
     std::size_t Count() const { return Free + NonManifold; }
 
