@@ -255,7 +255,30 @@ public:
         return all;
     }
 
+    std::vector<std::uint32_t> FindNarrow(const std::function<double(const Triangle&)>& reachAt) const {
+        std::vector<std::uint8_t> isNarrow(m_Triangles.size());
+        TBBHelper::ParallelForEach(
+            Indices<std::uint32_t>(0, std::uint32_t(m_Levels[0].size())), [&](std::uint32_t group) {
+                const auto reach = float(reachAt(*m_Triangles[Fanout * group]));
+                const EightBoxes& boxes = m_Levels[0][group];
+                GVector3 mean;
+                m_Normals[group].AddTo(mean);
+                if (!HasOtherSheet(boxes.GetAll(), reach, mean.Normalized())) return;
+                const std::size_t end = std::min<std::size_t>(Fanout * (group + 1), isNarrow.size());
+                for (std::size_t i = Fanout * group; i < end; ++i)
+                    isNarrow[i] =
+                        HasOtherSheet(boxes.Get(std::uint32_t(i % Fanout)), reach, m_Triangles[i]->GetNormal(1));
+            });
+        std::vector<std::uint32_t> all;
+        for (std::uint32_t i = 0; i < m_Triangles.size(); ++i)
+            if (isNarrow[i]) all.push_back(m_Triangles[i]->TableIndex);
+        return all;
+    }
+
 private:
+    // In a box, but off its middle, where a regular mesh often has a vertex or an edge.
+    static constexpr std::array<double, 3> Place{0.5137, 0.4871, 0.5219};
+
     FloatBox BoxAround(const Triangle& t) const {
         FloatBox box;
         for (const std::size_t axis : {0, 1, 2}) {
@@ -319,8 +342,6 @@ private:
         GVector3 normal;
         for (std::uint32_t group = first; group < last; ++group) m_Normals[group].AddTo(normal);
         normal = normal.Normalized();
-        // Off the middle, where a regular mesh often has a vertex or an edge.
-        constexpr std::array<double, 3> Place{0.5137, 0.4871, 0.5219};
         constexpr double Farthest = 0.53;  // a little more than from there to any face
         GVector3 origin, extent;
         for (const std::size_t axis : {0, 1, 2}) {
@@ -355,6 +376,32 @@ private:
             for (; onLine != 0; onLine &= onLine - 1)
                 sheets += IsMetBy(*m_Triangles[Fanout * group + std::uint32_t(std::countr_zero(onLine))],
                                   m_Centre + origin, normal);
+            return sheets <= 1;
+        });
+    }
+
+    // Whether, within the reach of a box, surface turns back from a normal, or passes through twice along it.
+    bool HasOtherSheet(const FloatBox& box, float reach, const GVector3& normal) const {
+        constexpr float TurnsBack = -0.2f;  // a cosine: beyond a right angle
+        FloatBox around;
+        Float3 place, direction;
+        for (const std::size_t axis : {0, 1, 2}) {
+            around.Low[axis] = box.Low[axis] - reach;
+            around.High[axis] = box.High[axis] + reach;
+            place[axis] = box.Low[axis] + float(Place[axis]) * (box.High[axis] - box.Low[axis]);
+            direction[axis] = float(normal[axis]);
+        }
+        const GPointDouble origin = m_Centre + GVector3(place[0], place[1], place[2]);
+        const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(around); };
+        int sheets = 0;
+        return !ForEachGroup(0, meet, [&](std::uint32_t other) {
+            const EightBoxes& boxes = m_Levels[0][other];
+            const std::uint32_t near = meet(boxes);
+            if (near & m_Normals[other].Beyond(TurnsBack, direction)) return false;
+            std::uint32_t onLine = near & boxes.NearLine(place, direction, 0.0f);
+            for (; onLine != 0; onLine &= onLine - 1)
+                sheets +=
+                    IsMetBy(*m_Triangles[Fanout * other + std::uint32_t(std::countr_zero(onLine))], origin, normal);
             return sheets <= 1;
         });
     }
@@ -418,6 +465,13 @@ std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<s
     const auto overlapping = FindOverlapping(mesh, triangles, progress);
     if (overlapping && overlapping->empty()) return {};
     return Tree(mesh, overlapping ? *overlapping : triangles, progress).FindUnclear(progress);
+}
+
+std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<double(const Triangle&)>& reachAt,
+                                      Thermometer* progress) {
+    std::vector<std::uint32_t> all(mesh.Triangles.size());
+    std::iota(all.begin(), all.end(), 0u);
+    return Tree(mesh, all, progress).FindNarrow(reachAt);
 }
 
 bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -24,6 +25,11 @@ std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<
 // Only those that may cross another one, however many these are. Takes longer where all lie in one place.
 std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
                                        Thermometer* progress);
+
+// Those that have another sheet within their reach, or where the surface turns back by more than a right angle. Edits
+// that move it by less can make it cross there, and hardly anywhere else. The reach is asked of some triangles.
+std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<double(const Triangle&)>& reachAt,
+                                      Thermometer* progress);
 
 // The pairs that GetIntersections finds, as far as one of the two is marked, by their indices in ascending order. Looks
 // only at these triangles, among which must be all whose boxes meet that of a marked one. Needs no octree.

@@ -3,6 +3,7 @@
 #include <bit>
 #include <cassert>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "kyl/foundation/TBBHelper.h"
@@ -71,13 +72,26 @@ std::uint32_t CrossingSearch::PlaceTable::PlaceOf(const Triangle* t) const {
     return entry.Of ? entry.Place : NoPlace;
 }
 
-CrossingSearch::CrossingSearch(const MeshCore& mesh) {
+namespace {
+
+std::vector<std::uint32_t> AllOf(const MeshCore& mesh) {
+    std::vector<std::uint32_t> all(mesh.Triangles.size());
+    std::iota(all.begin(), all.end(), 0u);
+    return all;
+}
+
+}  // namespace
+
+CrossingSearch::CrossingSearch(const MeshCore& mesh) : CrossingSearch(mesh, AllOf(mesh)) {}
+
+CrossingSearch::CrossingSearch(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles) {
     GBBox box;
     mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt(), /*force=*/1);
     m_Accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
-    std::vector<Item> items = MakeLarge<Item>(mesh.Triangles.size());
+    std::vector<Item> items = MakeLarge<Item>(triangles.size());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(items), [&](std::size_t i) {
-        items[i] = {Stretch(*mesh.Triangles[i]), mesh.Triangles[i]};
+        const Triangle* const t = mesh.Triangles[triangles[i]];
+        items[i] = {Stretch(*t), t};
     });
     m_Places = MakeLarge<const Triangle*>(items.size());
     m_Groups = MakeLarge<Group>(2 * std::bit_ceil((items.size() + Run::LeafSize - 1) / Run::LeafSize) - 1);

@@ -197,6 +197,17 @@ TEST(GPolyhedronSelfIntersection, CrossingsOfTerrainAreAmongItsDoubtfulTriangles
     EXPECT_LT(doubtfulCount, count / 2);
 }
 
+TEST(FindNarrow, TellsWhereAnotherSheetIsInReach) {
+    const GPolyhedron balls = Shapes::Together(Shapes::Sphere(4), Shapes::Sphere(4, 0.5));
+    const auto countWithin = [&balls](double reach) {
+        return Details::FindNarrow(
+                   balls, [reach](const Triangle&) { return reach; }, nullptr)
+            .size();
+    };
+    EXPECT_EQ(countWithin(0.2), 0u);
+    EXPECT_EQ(countWithin(0.5), balls.Triangles.size());
+}
+
 // Smooth surface that faces one way all over, and crosses another sheet or itself all the same.
 TEST(GPolyhedronSelfIntersection, FlatCrossingsAreNoClearSurface) {
     const auto sheet = [](double height, double slope) {
