@@ -28,10 +28,10 @@ namespace {
 
 bool IsPrepared(const GComp* component) { return component->m_pBestFitData != nullptr; }
 
-// Such a cloud needs no preparation, and gets none.
-bool IsAlwaysReady(const GComp* component) {
+// It needs no preparation, and gets none.
+bool IsEmptyCloud(const GComp* component) {
     const auto* const cloud = dynamic_cast<const GCloud*>(component);
-    return cloud && (cloud->GetNumber() == 0 || cloud->NormalTableGetSize(true) != 0.0);
+    return cloud && cloud->GetNumber() == 0;
 }
 
 bool IsValidInput(const ComponentTable& components, const MatrixTable& matrices, const BestFitSettings& settings) {
@@ -41,7 +41,7 @@ bool IsValidInput(const ComponentTable& components, const MatrixTable& matrices,
     if (!std::isfinite(settings.m_MaxDistance) || !std::isfinite(settings.m_Offset)) return false;
 
     const bool isAnyPrepared = std::ranges::any_of(components, IsPrepared);
-    const auto isReady = [](const GComp* c) { return IsPrepared(c) || IsAlwaysReady(c); };
+    const auto isReady = [](const GComp* c) { return IsPrepared(c) || IsEmptyCloud(c); };
     if (isAnyPrepared && !std::ranges::all_of(components, isReady)) return false;
     if (matrices.size() != components.size() && (isAnyPrepared || !matrices.empty())) return false;
     if (matrices.IsPresent(nullptr)) return false;
@@ -203,7 +203,7 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
         else
             surface = std::make_shared<CloudSurface>(static_cast<const GCloud&>(*components[0]));
     });
-    assert(std::ranges::all_of(sampled, [](const GComp* c) { return !c || IsPrepared(c) || IsAlwaysReady(c); }));
+    assert(std::ranges::all_of(sampled, [](const GComp* c) { return !c || IsPrepared(c) || IsEmptyCloud(c); }));
 
     settings.m_pThermometer = progress.Next();
     BestFitContext context{settings};

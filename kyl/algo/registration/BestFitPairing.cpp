@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "kyl/algo/registration/BestFitRecords_internal.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/filter/CloudNormals_internal.h"
 #include "kyl/data/primitive/KylTriangleSurf.h"
 #include "kyl/data/primitive/Triangle.h"
@@ -18,6 +19,7 @@
 
 namespace kyl::Algo::Registration {
 
+using Data::Cloud::CloudRange;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Partition::Octree3D::VoxOctree3D;
@@ -32,27 +34,14 @@ constexpr double LeastPatchCosine = 0.9f;        // between a triangle and the n
 
 // ---- Samples
 
-SamplePoint PointAt(const BestFitComponent& component, std::size_t index) {
-    const GCloud& cloud = *component.m_pCloud;
-    std::size_t position = 0;
-    unsigned subset = 0;
-    cloud.GetGlobalSubsetIndexFromLocalIndex(index, position, subset);
-    const GPointSimple* const stored = cloud.GetAddressOfPoint(index);
-    const Matrix3x4& frame = cloud.GetMatrix(subset);
-
-    SamplePoint sample{frame * GPointDouble(*stored), {}, index};
-    constexpr unsigned short Smoothed = 1;
-    GVector3 normal;
-    if (component.m_pOctree && sample.Point.IsValid() &&
-        Data::Cloud::GetEstimatedNormalType0or1(frame, stored, component.m_pOctree, Smoothed, normal, nullptr) >=
-            Data::Cloud::EstimatedNormal::OfVoxel) {
-        sample.Normal = normal;
+// A leaf knows the surface around its points, however few they are. On a mesh, the triangle knows it better.
+SamplePoint SampleOf(const PointInfo& stored, std::size_t index, const BestFitComponent& component, double reach) {
+    SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point), {}, index};
+    if (!sample.Point.IsValid()) return sample;
+    if (component.m_pOctree) {
+        const auto leaf = Data::Cloud::GetKnownVoxelNormal(*component.m_pOctree, stored);
+        if (leaf && leaf->Normal.IsValid()) sample.Normal = leaf->Normal;
     }
-    return sample;
-}
-
-// On a mesh, the triangle knows the normal better than the octree.
-SamplePoint WithTriangleNormal(SamplePoint sample, const BestFitComponent& component, double reach) {
     if (component.m_pTriangleSearch) {
         if (const Triangle* const t = NearestTriangleTo(*component.m_pTriangleSearch, sample.Point, reach).Found)
             sample.Normal = t->GetNormal(1);
@@ -97,13 +86,9 @@ OwnSamples SamplesOfPoints(const BestFitComponent& component, const BestFitConte
     ForEachSample(leaves.size(), [&](std::size_t k) {
         const auto [leaf, first] = leaves[k];
         const std::size_t end = firstSampleFrom(first + leaf->GetPointCount());
-        GVector3 normal;
-        component.m_pOctree->GetRepresentativPoint(leaf, &normal, nullptr);
         for (std::size_t i = firstSampleFrom(first); i < end; ++i) {
             const PointInfo stored = VoxOctree3D::GetLeafPoint(leaf, std::uint32_t(i * all / count - first));
-            const SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point),
-                                     normal.IsValid() ? Normal(normal) : Normal(), i};
-            samples.Points[i] = WithTriangleNormal(sample, component, context.m_MaxDistance);
+            samples.Points[i] = SampleOf(stored, i, component, context.m_MaxDistance);
         }
     });
     return samples;
@@ -255,10 +240,11 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
     samples.Points.reserve(component.m_PointCount / step + 1);
     samples.CompleteCount = double(CompleteCountOf(component, wantsMany));
     if (!component.m_pOctree || component.m_PointCount < FewestForCursor) {
-        for (std::size_t i = 0; i < component.m_PointCount; i += step) {
-            const SamplePoint sample = PointAt(component, i);
-            if (sample.Point.IsValid())
-                samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
+        std::size_t i = 0;
+        for (const PointInfo& stored : CloudRange(*component.m_pCloud, Data::Cloud::Component::CloudPointInfo())) {
+            if (i++ % step != 0) continue;
+            const SamplePoint sample = SampleOf(stored, i - 1, component, context.m_MaxDistance);
+            if (sample.Point.IsValid()) samples.Points.push_back(sample);
         }
         samples.IsComplete = step == 1;
         return samples;
@@ -269,14 +255,9 @@ OwnSamples TakeSamples(const BestFitComponent& component, const BestFitContext& 
         return SamplesOfPoints(component, context, divisor, wantsMany);
 
     // One point of each leaf, from coarse to fine: so dense places weigh no more than sparse ones.
-    GVector3 normal;
-    auto cursor = Partition::Octree3D::CoarseToFine(component.m_pOctree, {.Normal = &normal});
-    for (std::size_t i = 0; i < component.m_PointCount && !cursor.IsAtEnd(); i += step, cursor.Next()) {
-        const PointInfo& stored = cursor.GetCurrent();
-        const SamplePoint sample{stored.Subset->GetMatrix() * GPointDouble(*stored.Point),
-                                 normal.IsValid() ? Normal(normal) : Normal(), i};
-        samples.Points.push_back(WithTriangleNormal(sample, component, context.m_MaxDistance));
-    }
+    auto cursor = Partition::Octree3D::CoarseToFine(component.m_pOctree);
+    for (std::size_t i = 0; i < component.m_PointCount && !cursor.IsAtEnd(); i += step, cursor.Next())
+        samples.Points.push_back(SampleOf(cursor.GetCurrent(), i, component, context.m_MaxDistance));
     return samples;
 }
 

@@ -116,7 +116,7 @@ double LeafSizeOf(const GCloud& cloud) {
 
 std::unique_ptr<VoxBaseMulti> OctreeWithNormals(const GCloud& cloud, double smallestLeaf,
                                                 const Thermometer* onlyForStop) {
-    if (cloud.GetNumber() == 0 || cloud.NormalTableGetSize(true) != 0.0) return nullptr;
+    if (cloud.GetNumber() == 0) return nullptr;
     std::unique_ptr<VoxBaseMulti> octree(CreateOctree(
         cloud, {.Leaf = std::max(smallestLeaf, LeafSizeOf(cloud)), .Flags = GCloud::OctreeFlag::NearCentroid}));
     ThrowIfStopped(onlyForStop);

@@ -21,8 +21,7 @@ using MatrixTable = Approximation::MatrixFit::MatrixTable;
 int InitTransformsAndScale(const ComponentTable& iComps, MatrixTable& ioMatrices, double& oScale, Thermometer* iThermo);
 
 // Hangs the structures on GComp::m_pBestFitData of those that have none; none may be listed twice. Meshes that will
-// move are sampled at the scale. A cloud that is empty or has a normal table gets nothing. Release the components after
-// an exception, too.
+// move are sampled at the scale. An empty cloud gets nothing. Release the components after an exception, too.
 void InitComponents(const ComponentTable& iComps, double iMaxDistance, double iScale, int iMode, Thermometer* iThermo);
 
 int ReleaseComponents(const ComponentTable& iComps);  // those that are prepared; always 0

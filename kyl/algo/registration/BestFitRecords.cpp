@@ -26,7 +26,6 @@ BestFitComponent::BestFitComponent(Data::GComp& prepared, std::size_t index, con
     }
     if (m_Type == ComponentKind::Cloud) {
         m_pCloud = static_cast<GCloud*>(&prepared);
-        if (!m_pOctree) m_pOctree = m_pCloud->NormalTableGet();
         m_Oriented = m_pCloud->IsScanningDirectionDefinedOnAllPoints();
     } else if (m_Type == ComponentKind::Mesh) {
         assert(m_pTriangleSearch);

@@ -189,11 +189,14 @@ TEST(BestFit, LeavesAPlateInItsPlaceOnItsTable) {
         const char* name;
         double height, degrees, reach;
         int points = 60'000;
+        double voxel = 0.0;  // of its density tree
     } cases[] = {{"level", 5, 0, 0},
                  {"level, within a wide reach", 5, 0, 8},
                  {"low and askew", 3, 50, 0},
-                 {"askew, of few points", 5, 50, 0, 4'000}};
-    for (const auto& [name, height, degrees, reach, points] : cases) {
+                 {"askew, of few points", 5, 50, 0, 4'000},
+                 {"high, of more points", 10, 0, 0, 10'000},
+                 {"with a density tree", 5, 0, 0, 10'000, 2.0}};
+    for (const auto& [name, height, degrees, reach, points, voxel] : cases) {
         SCOPED_TRACE(name);
         const GVector3 size(100, 60, height);
         Matrix3x4 turn;
@@ -205,6 +208,7 @@ TEST(BestFit, LeavesAPlateInItsPlaceOnItsTable) {
             const bool isOnPlate = p.x > 0 && p.x < size.x && p.y > 0 && p.y < size.y;
             scan.AddPoint(turn * GPointDouble(p.x, p.y, (isOnPlate ? height : 0.0) + random.Gaussian(0.02)));
         }
+        if (voxel > 0.0) scan.CreateDensitySpaceTree(voxel, false, false);
         const Mesh plate = Moved(Mesh(Shapes::Box(size)), turn);
         const auto [output, code] = BestFit::Compute({.Components = Components{plate, scan}, .MaxDistance = reach});
         ASSERT_EQ(code, Code::Success);
@@ -434,10 +438,14 @@ TEST(BestFit, JoinsScansWhoseNoiseIsTwiceTheirSpacing) {
         return cloud;
     };
     const Matrix3x4 off = Nudge(3.0, {0.1, -0.1, 0.05});
-    const auto [output, code] =
-        BestFit::Compute({.Components = Components{scan(1), Moved(scan(2), off)}, .MaxDistance = 1});
-    ASSERT_EQ(code, Code::Success);
-    EXPECT_LT(Miss(output.Matrices[1] * off), 2.5 * noise);
+    double sum = 0.0;  // a single pair may come out twice as far off as most
+    for (const unsigned seed : {1u, 3u, 5u}) {
+        const auto [output, code] =
+            BestFit::Compute({.Components = Components{scan(seed), Moved(scan(seed + 1), off)}, .MaxDistance = 1});
+        ASSERT_EQ(code, Code::Success);
+        sum += Miss(output.Matrices[1] * off);
+    }
+    EXPECT_LT(sum / 3.0, 2.0 * noise);
 }
 
 TEST(BestFit, FindsAScale) {
