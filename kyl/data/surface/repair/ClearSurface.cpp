@@ -263,7 +263,10 @@ public:
                 const EightBoxes& boxes = m_Levels[0][group];
                 GVector3 mean;
                 m_Normals[group].AddTo(mean);
-                if (!HasOtherSheet(boxes.GetAll(), reach, mean.Normalized())) return;
+                mean = mean.Normalized();
+                constexpr float Alike = 0.7f;  // a cosine; both sides of a thin wall, or of an edge, may be here
+                const bool areAlike = !m_Normals[group].Beyond(Alike, {float(mean.x), float(mean.y), float(mean.z)});
+                if (areAlike && !HasOtherSheet(boxes.GetAll(), reach, mean)) return;
                 const std::size_t end = std::min<std::size_t>(Fanout * (group + 1), isNarrow.size());
                 for (std::size_t i = Fanout * group; i < end; ++i)
                     isNarrow[i] =

@@ -208,6 +208,17 @@ TEST(FindNarrow, TellsWhereAnotherSheetIsInReach) {
     EXPECT_EQ(countWithin(0.5), balls.Triangles.size());
 }
 
+TEST(FindNarrow, FindsBothSidesOfAThinWall) {
+    const GPolyhedron wall = Shapes::Mapped(Shapes::Box({12.0, 12.0, 0.01}, 20), [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, p.z + std::sin(0.5 * p.x) * std::cos(0.5 * p.y));
+    });
+    std::size_t found = 0;
+    for (const std::uint32_t t : Details::FindNarrow(
+             wall, [](const Triangle&) { return 0.1; }, nullptr))
+        found += std::abs(wall.Triangles[t]->GetNormal(1).z) > 0.5;
+    EXPECT_EQ(found, 2u * 20 * 20 * 2);
+}
+
 // Smooth surface that faces one way all over, and crosses another sheet or itself all the same.
 TEST(GPolyhedronSelfIntersection, FlatCrossingsAreNoClearSurface) {
     const auto sheet = [](double height, double slope) {
