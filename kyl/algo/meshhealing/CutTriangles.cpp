@@ -238,8 +238,10 @@ public:
         m_Partners = Lists<Face*>(m_FaceOf.size(), [&](const auto& add) {
             for (const auto& [triangles, segments] : intersections) {
                 const std::uint32_t a = triangles.first->TableIndex, b = triangles.second->TableIndex;
-                add(a, m_FaceOf[b]);
-                add(b, m_FaceOf[a]);
+                for (std::size_t i = 0; i < segments.size(); ++i) {
+                    add(a, m_FaceOf[b]);
+                    add(b, m_FaceOf[a]);
+                }
             }
         });
         m_OnEdges.reserve(m_Faces.size());
@@ -293,6 +295,7 @@ public:
         CutTriangles result;
         result.HasChanged = !m_Shared.empty();
         std::vector<bool> isWhole(m_Mesh.Triangles.size(), true);
+        std::vector<const Triangle*> closed;
         for (const auto& [t, pieces] : plans) {
             result.IsComplete &= pieces.has_value();
             if (!pieces) continue;
@@ -300,7 +303,7 @@ public:
             isWhole[t->TableIndex] = false;
             for (int k = 0; k < 3; ++k) Data::Surface::CutLink(*t, k);
             if (pieces->empty())
-                result.Gone.push_back(t);
+                closed.push_back(t);
             else
                 Replace(*t, *pieces, result);
         }
@@ -310,7 +313,7 @@ public:
             t->Vertex[corner] = own;
         }
         m_Shared.clear();
-        for (const Triangle* const t : result.Gone) m_Mesh.RemoveTriAndDel(m_Mesh.Triangles[t->TableIndex]);
+        for (const Triangle* const t : closed) m_Mesh.RemoveTriAndDel(m_Mesh.Triangles[t->TableIndex]);
         assert(Data::Surface::AreIn(m_Mesh, result.Pieces) && AreDistinct(result.Pieces));
         std::ranges::sort(result.Pieces, {}, &Triangle::TableIndex);
         return result;
@@ -596,7 +599,6 @@ private:
             piece->Flags = t.Flags & ~Triangle::EdgeFlags;
             heritage.GiveTo(*piece);
             result.Pieces.push_back(piece.get());
-            result.FurtherPieces.emplace_back(&t, piece.get());
             m_Mesh.InsertInTable(piece.release());
         }
         std::ranges::copy(pieces[0], t.Vertex);

@@ -1,7 +1,6 @@
 // The engine that cuts triangles where they meet others: TrianglesSplit and the cuts of kyl/algo/meshrepair are fronts.
 #pragma once
 
-#include <utility>
 #include <vector>
 
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
@@ -13,11 +12,8 @@ struct CutTriangles {
     enum class Corners { Share, KeepApart };  // of whole triangles, where sheets touch in a corner
 
     std::vector<Triangle*> Pieces;  // of all triangles that were cut, by their indices
-    // The pieces but for the first one, which each triangle is itself, after that triangle.
-    std::vector<std::pair<Triangle*, Triangle*>> FurtherPieces;
-    std::vector<const Triangle*> Gone;  // those that closed up: they are deleted
-    bool HasChanged = false;            // also where sheets only got a common vertex
-    bool IsComplete = true;             // else some triangle couldn't be cut, and is as it was
+    bool HasChanged = false;        // also where sheets only got a common vertex
+    bool IsComplete = true;         // else some triangle couldn't be cut, and is as it was
 
     // Cuts along the segments of each pair, which may be a triangle and itself. Triangles that meet get common vertices
     // there: the first ones within the tolerance on each axis. Triangles with an area below its square take no cuts.

@@ -178,7 +178,7 @@ TEST(TrianglesSplit, CutsWhereAVertexNearACornerHasTwoPlaces) {
     const CutTriangles cut =
         CutTriangles::Compute(mesh.Convert(), found.Intersections, 1.6, CutTriangles::Corners::Share, nullptr);
     EXPECT_TRUE(cut.IsComplete);
-    EXPECT_FALSE(cut.FurtherPieces.empty());
+    EXPECT_FALSE(cut.Pieces.empty());
 }
 
 // A sliver that lies on two others would else be cut into the same pieces as they.

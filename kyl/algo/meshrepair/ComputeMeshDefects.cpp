@@ -27,8 +27,7 @@ namespace TBBHelper = Multithread::TBBHelper;
 
 namespace {
 
-using Details::TrianglePairs;
-using Pair = TrianglePairs::value_type;
+using Pair = std::pair<std::uint32_t, std::uint32_t>;  // of triangles by their indices, the lower one first
 constexpr std::uint32_t None = ~0u;
 
 struct TriangleState {
@@ -77,17 +76,16 @@ bool AreClose(const Triangle& a, const Triangle& b, const std::vector<TriangleSt
            !ArePartedAtCommonCorners(a, b, Safety * tolerance);
 }
 
-// Appends the pairs that may cut each other; with degenerate triangles, also those whose pieces may.
+// Appends the pairs that may cut each other.
 void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& states, double tolerance,
-            bool withDegenerate, TrianglePairs& pairs) {
-    const auto isLeftOut = [&](std::uint32_t t) { return states[t].isDegenerate && !withDegenerate; };
+            std::vector<Pair>& pairs) {
     for (std::size_t i = 0; i < near.FirstCount; ++i) {
         const std::uint32_t a = near.All[i]->TableIndex;
-        if (isLeftOut(a)) continue;
+        if (states[a].isDegenerate) continue;
         for (const Triangle* const other : near.All.subspan(i + 1)) {
             const auto [first, second] = std::minmax(a, other->TableIndex);
-            if (!isLeftOut(other->TableIndex) && states[first].original == None && states[second].original > first &&
-                AreClose(*near.All[i], *other, states, tolerance))
+            if (!states[other->TableIndex].isDegenerate && states[first].original == None &&
+                states[second].original > first && AreClose(*near.All[i], *other, states, tolerance))
                 pairs.emplace_back(first, second);
         }
     }
@@ -96,65 +94,34 @@ void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& state
 Pair PairOf(const Intersections& record) { return {record.TriangleIndex1, record.TriangleIndex2}; }
 
 Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleState>& states, double tolerance,
-                          Thermometer* progress, const TrianglePairs* among, TrianglePairs* close) {
-    struct Found {
-        Defects Records;
-        TrianglePairs Close;
-    };
-    const auto examine = [&](TrianglePairs& pairs, Found& found) {
-        for (const auto& [i, j] : pairs) {
-            const Triangle &a = *mesh.Triangles[i], &b = *mesh.Triangles[j];
-            if (states[i].isDegenerate || states[j].isDegenerate) continue;
-            if (!states[i].box.Intersects(states[j].box, false) || AreFarApart(a, b, tolerance)) continue;
-            Intersections record = ComputeIntersections(a, b, tolerance);
-            if (!record.Segments.empty()) found.Records.TriangleIntersections.push_back(std::move(record));
-        }
-        if (close) found.Close.insert(found.Close.end(), pairs.begin(), pairs.end());
-    };
-    const auto join = [](Found left, Found right) {
-        left.Records.Append(std::move(right.Records));
-        left.Close.insert(left.Close.end(), right.Close.begin(), right.Close.end());
-        return left;
-    };
-    const auto searchLeaves = [&](const auto& chunk, Found found) {
-        TrianglePairs pairs;  // leaves that lie side by side share many
-        for (const NearbyTriangles& triangles : chunk) PairUp(triangles, states, tolerance, close != nullptr, pairs);
+                          Thermometer* progress) {
+    const auto search = [&](const auto& chunk, Defects found) {
+        std::vector<Pair> pairs;  // leaves that lie side by side share many
+        for (const NearbyTriangles& triangles : chunk) PairUp(triangles, states, tolerance, pairs);
         std::ranges::sort(pairs);
         pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
-        examine(pairs, found);
-        return found;
-    };
-    const auto searchPairs = [&](const auto& chunk, Found found) {
-        TrianglePairs pairs;
-        for (const auto& [i, j] : chunk) {
-            const std::array both{mesh.Triangles[i], mesh.Triangles[j]};
-            PairUp({both, 1}, states, tolerance, close != nullptr, pairs);
+        for (const auto& [i, j] : pairs) {
+            const Triangle &a = *mesh.Triangles[i], &b = *mesh.Triangles[j];
+            if (!states[i].box.Intersects(states[j].box, false) || AreFarApart(a, b, tolerance)) continue;
+            Intersections record = ComputeIntersections(a, b, tolerance);
+            if (!record.Segments.empty()) found.TriangleIntersections.push_back(std::move(record));
         }
-        examine(pairs, found);
         return found;
     };
-    Found found;
-    if (among) {
-        found = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(*among, 4096), Found(), searchPairs,
-                                                       join, progress);
-    } else {
-        using namespace Data::Surface::Details;
-        const NearbyPairs near(mesh, tolerance, CommonCorner::AnyAtOnePlace, progress);
-        found = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(near.GetGroups(), 256), Found(),
-                                                       searchLeaves, join, progress);
-    }
-    if (close) {
-        *close = std::move(found.Close);
-        std::ranges::sort(*close);
-        close->erase(std::unique(close->begin(), close->end()), close->end());
-    }
-    Defects& all = found.Records;
+    const auto join = [](Defects left, Defects right) {
+        left.Append(std::move(right));
+        return left;
+    };
+    using namespace Data::Surface::Details;
+    const NearbyPairs near(mesh, tolerance, CommonCorner::AnyAtOnePlace, progress);
+    Defects all = TBBHelper::ParallelDeterministicReduce(TBBHelper::MakeBlockedRange(near.GetGroups(), 256), Defects(),
+                                                         search, join, progress);
     std::vector<Intersections>& records = all.TriangleIntersections;
     std::ranges::sort(records, {}, PairOf);
     records.erase(std::ranges::unique(records, {}, PairOf).begin(), records.end());
     for (const Intersections& record : records)
         all.IntersectingPairs.insert(all.IntersectingPairs.end(), PairOf(record));
-    return std::move(all);
+    return all;
 }
 
 Result<Defects, ExitCode> Run(const ComputeMeshDefects::Input& iParam) {
@@ -167,11 +134,10 @@ Result<Defects, ExitCode> Run(const ComputeMeshDefects::Input& iParam) {
 
 }  // namespace
 
-Defects Details::FindMeshDefects(const GPolyhedron& mesh, double tolerance, Thermometer* progress,
-                                 const TrianglePairs* among, TrianglePairs* close) {
+Defects Details::FindMeshDefects(const GPolyhedron& mesh, double tolerance, Thermometer* progress) {
     std::vector<TriangleState> states = ExamineTriangles(mesh, tolerance);
     FindOriginals(mesh, tolerance, states);
-    Defects defects = FindIntersections(mesh, states, tolerance, progress, among, close);
+    Defects defects = FindIntersections(mesh, states, tolerance, progress);
     for (std::uint32_t i = 0; i < states.size(); ++i) {
         if (states[i].isDegenerate) defects.DegenerateTriangles.insert(i);
         if (states[i].original != None) defects.SimilarTriangles.insert(i);

@@ -10,9 +10,7 @@
 #include <array>
 #include <limits>
 #include <memory>
-#include <optional>
 #include <set>
-#include <unordered_set>
 #include <utility>
 #include <variant>
 
@@ -32,8 +30,6 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/partition/PointCells_internal.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/platform/table/DisjointSets.h"
-#include "kyl/platform/table/PackedLists_internal.h"
 
 namespace kyl::Algo::MeshRepair {
 
@@ -49,7 +45,10 @@ namespace {
 constexpr int MostRounds = 15;  // each cuts what the cuts before have made to cross
 constexpr int MostStalls = 2;   // rounds in a row that leave no fewer crossings, or more contacts
 
+constexpr double Fineness = 0.2;  // of the tolerance, after the first round
+
 using PieceMarks = Data::Surface::ScratchOf<Triangle, std::monostate>;
+using VertexMarks = Data::Surface::ScratchOf<MeshVertex, std::monostate>;
 
 // Moves pieces to the end of the mesh, onto vertices of their own.
 void SetApart(MeshCore& mesh, const std::vector<Triangle*>& pieces) {
@@ -91,89 +90,30 @@ CutTriangles Cut(Mesh& mesh, const std::vector<TriangleIntersection>& contacts, 
                                  CutTriangles::Corners::KeepApart, progress);
 }
 
-// Appends all pairs of triangles around vertices that lie within some tolerances of each other. False where there would
-// be more pairs than "most", as where edges are no longer than that.
-bool AddAroundCloseVertices(const Mesh& mesh, double tolerance, std::size_t most, Details::TrianglePairs& pairs) {
-    const double reach = 30.0 * tolerance;
-    const std::uint32_t count = mesh.GetVertexCount();
-    Partition::PointCells cells(count, reach, 4.0);  // larger ones would hold many vertices of a fine mesh
-    Collection::DisjointSets groups(count);
-    std::vector<bool> isInGroup(count);
-    std::size_t compared = 0;
-    for (const MeshVertex* const v : mesh.GetVertices()) {
+// Moves the vertices that a cut has made to the nearest ones within the tolerance. All others stay where they are.
+void SnapNewVertices(Mesh& mesh, double tolerance, VertexMarks& isSettled) {
+    MeshCore& core = CoreOf(mesh);
+    const MeshEdit edit(core, MeshEdit::Octree::Drop);
+    Partition::PointCells cells(core.Vertices.size(), tolerance, 4.0);
+    for (const MeshVertex* const v : core.Vertices)
+        if (isSettled.Find(v)) cells.Add(v->TableIndex, v->Position);
+    for (MeshVertex* const v : core.Vertices) {
+        if (isSettled.Find(v)) continue;
+        isSettled[*v];
+        std::pair nearest(tolerance, v->TableIndex);
         cells.ForEachNear(v->Position, [&](std::uint32_t i) {
-            ++compared;
-            if (!((mesh.GetVertex(i).Position - v->Position).Length() < reach)) return;
-            groups.unite_lock_free(i, v->TableIndex);
-            isInGroup[i] = isInGroup[v->TableIndex] = true;
+            nearest = std::min(nearest, std::pair((core.Vertices[i]->Position - v->Position).Length(), i));
         });
-        if (compared > most) return false;
-        cells.Add(v->TableIndex, v->Position);
+        if (nearest.second == v->TableIndex) cells.Add(v->TableIndex, v->Position);
+        v->Position = core.Vertices[nearest.second]->Position;
     }
-    const Collection::PackedLists<std::uint32_t> around(count, [&](const auto& add) {
-        for (const Triangle* const t : mesh.GetTriangles())
-            for (const MeshVertex* const v : t->Vertex)
-                if (isInGroup[v->TableIndex]) add(groups.find(v->TableIndex), t->TableIndex);
-    });
-    for (std::size_t group = 0; group < around.size(); ++group) {
-        const std::span<const std::uint32_t> triangles = around[group];
-        if (pairs.size() + triangles.size() * triangles.size() / 2 > most) return false;
-        for (std::size_t i = 0; i < triangles.size(); ++i)
-            for (std::size_t j = 0; j < i; ++j)
-                if (triangles[i] != triangles[j]) pairs.push_back(std::minmax(triangles[i], triangles[j]));
-    }
-    return true;
+    std::vector<unsigned> collapsed;
+    for (const Triangle* const t : core.Triangles)
+        if (std::ranges::any_of(std::array{0, 1, 2},
+                                [&](int k) { return (t->Corner(k) - t->Corner((k + 1) % 3)).SquareLength() == 0.0; }))
+            collapsed.push_back(t->TableIndex);
+    DeleteWithVertices(mesh, collapsed);
 }
-
-// The triangles that came close to each other in a search. A cut moves nothing by more than some tolerances: so after
-// it, only their pieces can meet, those of one triangle, and what lies around vertices that have come so near.
-class CloseTriangles {
-public:
-    CloseTriangles(const Mesh& mesh, const Details::TrianglePairs& pairs, const std::set<std::uint32_t>& repeats) {
-        for (const auto& [i, j] : pairs)  // repeated triangles are about to go
-            if (!repeats.contains(i) && !repeats.contains(j))
-                m_Pairs.emplace_back(&mesh.GetTriangle(i), &mesh.GetTriangle(j));
-    }
-
-    // Nothing where these are so many that a search among all is quicker, as where a town stands on one triangle.
-    std::optional<Details::TrianglePairs> FindPairsOfPieces(const Mesh& mesh, const CutTriangles& cut,
-                                                            double tolerance) const {
-        constexpr std::size_t MostForEach = 32;  // triangle of the mesh
-        const std::size_t most = MostForEach * mesh.GetTriangleCount();
-        const Collection::PackedLists<const Triangle*> furtherOf(mesh.GetTriangleCount(), [&](const auto& add) {
-            for (const auto& [t, piece] : cut.FurtherPieces) add(t->TableIndex, piece);
-        });
-        const std::unordered_set<const Triangle*> gone(cut.Gone.begin(), cut.Gone.end());
-        Details::TrianglePairs pairs;
-        const auto add = [&](const Triangle* a, const Triangle* b) {
-            pairs.push_back(std::minmax(a->TableIndex, b->TableIndex));
-        };
-        for (const auto& [a, b] : m_Pairs) {
-            if (gone.contains(a) || gone.contains(b)) continue;
-            const auto furtherOfA = furtherOf[a->TableIndex], furtherOfB = furtherOf[b->TableIndex];
-            if (pairs.size() + (furtherOfA.size() + 1) * (furtherOfB.size() + 1) > most) return {};
-            add(a, b);
-            for (const Triangle* const pieceOfB : furtherOfB) add(a, pieceOfB);
-            for (const Triangle* const pieceOfA : furtherOfA) {
-                add(pieceOfA, b);
-                for (const Triangle* const pieceOfB : furtherOfB) add(pieceOfA, pieceOfB);
-            }
-        }
-        for (const Triangle* const t : mesh.GetTriangles()) {
-            const auto further = furtherOf[t->TableIndex];
-            if (pairs.size() + further.size() * (further.size() + 1) / 2 > most) return {};
-            for (std::size_t i = 0; i < further.size(); ++i) {
-                add(t, further[i]);
-                for (std::size_t j = 0; j < i; ++j) add(further[j], further[i]);
-            }
-        }
-        if (!AddAroundCloseVertices(mesh, tolerance, most, pairs)) return {};
-        return pairs;
-    }
-
-private:
-    std::vector<std::pair<const Triangle*, const Triangle*>> m_Pairs;
-};
 
 // Pieces may come as close as the tolerance, and then seem to touch along an edge, wherever it is cut again.
 bool DoCross(const Mesh& mesh, const Intersections& record, double tolerance) {
@@ -187,18 +127,19 @@ bool DoCross(const Mesh& mesh, const Intersections& record, double tolerance) {
     return Data::Surface::Details::DoCrossDeeply(CornersOf(a), CornersOf(b), LeastDepth * tolerance);
 }
 
+// The first round joins what lies within the tolerance. From then on vertices keep that far apart, and only real
+// crossings matter: within the whole tolerance, sheets at a small angle would seem to touch far beyond their crossing.
 // Success, or NotConverged.
-ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermometer* progress) {
+ExitCode CutInRounds(Mesh& mesh, double wholeTolerance, PieceMarks& isPiece, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
     std::size_t contactsBefore = std::numeric_limits<std::size_t>::max();
-    std::optional<Details::TrianglePairs> among;  // else among all
+    VertexMarks isSettled(mesh.Convert());
+    for (MeshVertex* const v : CoreOf(mesh).Vertices) isSettled[*v];
     for (int round = 0, stalls = 0;; ++round) {
+        const double tolerance = round == 0 ? wholeTolerance : Fineness * wholeTolerance;
         Thermometer halfOfTheRest(0.5, ThermoShare::OfRest, progress);
         ProgressStages stages(&halfOfTheRest, {1, 1});
-        Details::TrianglePairs pairs;
-        const auto defects =
-            Details::FindMeshDefects(mesh.Convert(), tolerance, stages.Next(), among ? &*among : nullptr, &pairs);
-        among.reset();
+        const auto defects = Details::FindMeshDefects(mesh.Convert(), tolerance, stages.Next());
 
         const std::vector<Intersections>& meetings = defects.TriangleIntersections;
         const auto count = std::uint64_t(std::ranges::count_if(
@@ -210,13 +151,11 @@ ExitCode CutInRounds(Mesh& mesh, double tolerance, PieceMarks& isPiece, Thermome
         before = count;
         contactsBefore = contacts.size();
 
-        const CloseTriangles close(mesh, pairs, defects.SimilarTriangles);
         DeleteWithVertices(mesh, {defects.SimilarTriangles.begin(), defects.SimilarTriangles.end()});
         // Triangles that touch are cut, too, but once.
         if (contacts.empty() || (count == 0 && round > 0)) return ExitCode::Success;
-        const CutTriangles cut = Cut(mesh, contacts, tolerance, stages.Next());
-        for (Triangle* const t : cut.Pieces) isPiece[*t];
-        among = close.FindPairsOfPieces(mesh, cut, tolerance);
+        for (Triangle* const t : Cut(mesh, contacts, tolerance, stages.Next()).Pieces) isPiece[*t];
+        SnapNewVertices(mesh, wholeTolerance, isSettled);
     }
 }
 

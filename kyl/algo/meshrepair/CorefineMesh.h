@@ -3,11 +3,12 @@
 //     CorefineMesh::InOut inOut{mesh};
 //     const auto [pairsLeft, code] = CorefineMesh::Compute({.Tolerance = 1e-6}, inOut);
 //
-// Close vertices are snapped first, see SnapMeshVertices.h. The pieces of a triangle come at the end of the mesh, each
-// on vertices of its own and without links: MergeDoubleVertices joins them. Triangles that repeat another one with the
-// same orientation are deleted; degenerate ones stay, and aren't cut. Pieces that keep within the tolerance of each
-// other may still seem to touch. Surfaces that cross at a very small angle, or lie up to some hundred tolerances apart,
-// may be cut without an end, and the code tells. The mesh ends with a search octree.
+// Close vertices are snapped first, see SnapMeshVertices.h, and those that a cut makes to the ones beside them. The
+// pieces of a triangle come at the end of the mesh, each on vertices of its own and without links: MergeDoubleVertices
+// joins them. Triangles that repeat another one with the same orientation are deleted; degenerate ones stay, and aren't
+// cut. Pieces that keep within the tolerance of each other may still seem to touch. In some
+// meshes the cuts find no end, as where rough surfaces cross all over, and the code tells. The mesh ends with a search
+// octree.
 //
 // The time grows with the pieces. Slivers that lie across each other in one plane give very many: two discs of n around
 // different centres some n² / 2.

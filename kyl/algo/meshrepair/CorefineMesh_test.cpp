@@ -87,11 +87,11 @@ TEST(CorefineMesh, WhatLiesTwiceIsKeptOnce) {
 }
 
 TEST(CorefineMesh, OverlapsInATiltedPlaneAreResolved) {
-    for (const GVector3& shift : {GVector3(0.3, 0.25, 0), GVector3(1.5, 1, 0), GVector3(0.5, 0.5, 0)})
+    for (const GVector3& shift : {GVector3(0.3, 0.25, 0), {1.5, 1, 0}, {0.5, 0.5, 0}, {0.3, 0.25, 6e-7}})
         for (const GPointDouble& origin : {GPointDouble(), HardInput::MapOrigin}) {
             SCOPED_TRACE(shift.x + origin.x);
             const Mesh sheets(Shapes::Mapped(Twice(Shapes::Sheet(4, 4), shift), [&](const GPointDouble& p) {
-                return origin + (p.x * GVector3(2, -2, 1) + p.y * GVector3(2, 1, -2)) / 3.0;
+                return origin + (p.x * GVector3(2, -2, 1) + p.y * GVector3(2, 1, -2) + p.z * GVector3(1, 2, 2)) / 3.0;
             }));
             EXPECT_EQ(Corefine(sheets), ExitCode::Success);
             EXPECT_NEAR(sheets.ComputeSurface(), 32.0 - (4.0 - shift.x) * (4.0 - shift.y), 1e-6);
@@ -116,11 +116,15 @@ TEST(CorefineMesh, NoCrackOpensWhereCutsPassEdgesByAFewTolerances) {
 }
 
 TEST(CorefineMesh, OnlySheetsWithinTheToleranceBecomeOne) {
-    const GPolyhedron cube = Shapes::GriddedCube(2);
-    const Mesh within(Twice(cube, {6e-7, 6e-7, 0})), beyond(Twice(cube, {1.5e-6, 1.5e-6, 0}));
-    EXPECT_EQ(Corefine(within), ExitCode::Success);
-    EXPECT_NEAR(within.ComputeSurface(), 6.0, 1e-4);
-    EXPECT_EQ(Corefine(beyond), ExitCode::NotConverged);
+    const GPolyhedron ring = Shapes::Torus(20.0, 6.0, 24, 10);
+    const double area = Mesh(Shapes::Moved(ring, {})).ComputeSurface();
+    for (const double tolerances : {0.9, 1.5, 4.0, 30.0, 250.0}) {
+        SCOPED_TRACE(tolerances);
+        const Mesh rings(Twice(ring, 1e-5 * tolerances * GVector3(1, 0.3, 0.1)));
+        EXPECT_EQ(Corefine(rings, 1e-5), ExitCode::Success);
+        EXPECT_EQ(CountPiercings(rings), 0u);
+        EXPECT_EQ(rings.ComputeSurface() > 1.01 * area, tolerances > 1.0);
+    }
 }
 
 // The point lies on a side, and is too near to the corner for a cut.
@@ -142,11 +146,11 @@ TEST(CorefineMesh, PiecesOfSliversAreCutToo) {
     EXPECT_TRUE(defects.IntersectingPairs.empty());
 }
 
-// Sheets that are as rough as the tolerance lie neither in one plane nor apart, and so do their pieces.
+// Where rough sheets cross all over, the cuts find no end.
 TEST(CorefineMesh, CrossingsThatAreLeftAreCounted) {
-    constexpr double Tolerance = 0.02;
-    Mesh sheets(Shapes::Mapped(Twice(Shapes::Sheet(3, 3), {0.3, 0.25, 0}), [](const GPointDouble& p) {
-        return GPointDouble(p.x, p.y, Tolerance * std::sin(37.0 * p.x + 91.0 * p.y * p.y));
+    constexpr double Tolerance = 0.05;
+    Mesh sheets(Shapes::Mapped(Twice(Shapes::Sheet(10, 10), {0.3, 0.25, 0}), [](const GPointDouble& p) {
+        return GPointDouble(p.x, p.y, 8.0 * Tolerance * std::sin(37.0 * p.x + 91.0 * p.y * p.y));
     }));
     CorefineMesh::InOut inOut{sheets};
     const auto [left, code] = CorefineMesh::Compute({Tolerance}, inOut);
