@@ -14,9 +14,12 @@
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
 #include "kyl/algo/reconstruction/constraint/Seams_internal.h"
 #include "kyl/data/feature/fitted/FLine.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/EdgeCounts_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -128,14 +131,39 @@ bool HasGotDoubledEdges(const Mesh& mesh, const Mesh& before) {
     return EdgeCounts(mesh.Convert()).Doubled > 0 && EdgeCounts(before.Convert()).Doubled == 0;
 }
 
-// The same goes for crossings.
+// Whether one can go from the first triangle to the second without leaving the place where they lie.
+bool AreNeighbours(Triangle* first, const Triangle* second) {
+    const auto boxAround = [](const Triangle& t) {
+        GBBox box(t.Corner(0), t.Corner(0));
+        box.Update(t.Corner(1));
+        box.Update(t.Corner(2));
+        return box;
+    };
+    GBBox place = boxAround(*first);
+    place.Update(boxAround(*second));
+    const auto isThere = [&](const Triangle& from, int edge) {
+        return boxAround(*from.Neighbor[edge]).Intersects(place, false);
+    };
+    return std::ranges::count(Data::Surface::FloodTriangles(first, isThere), second) > 0;
+}
+
+// Where two scans run through each other, a line rightly moves their crossings. So in a mesh that came with some, only
+// triangles count that now cross others beside them on the surface.
 bool HasGotCrossings(const Mesh& mesh, const Mesh& before, Thermometer* progress) {
     StopGauge onlyForStop(progress);
-    const auto crosses = [&onlyForStop](const Mesh& each) {
-        return !Data::Surface::Details::IsSurelyClear(each.Convert(), &onlyForStop) &&
-               each.Convert().HasSelfIntersection(nullptr, &onlyForStop);
-    };
-    return crosses(mesh) && !crosses(before);
+    Collection::TableSimpleOf<Triangle> crossing;
+    if (Data::Surface::Details::IsSurelyClear(mesh.Convert(), &onlyForStop) ||
+        !mesh.Convert().HasSelfIntersection(&crossing, &onlyForStop))
+        return false;
+    if (!before.Convert().HasSelfIntersection(nullptr, &onlyForStop)) return true;
+    std::vector<bool> crosses(mesh.GetTriangleCount());
+    for (const Triangle* const t : crossing) crosses[t->TableIndex] = true;
+    const Data::Surface::Details::HarmJudge judge(before.Convert(), 0.0);
+    return std::ranges::any_of(judge.FindTwistedPairs(mesh.Convert(), &onlyForStop), [&](const auto& pair) {
+        const auto& triangles = mesh.Convert().Triangles;
+        return crosses[pair.first] && crosses[pair.second] &&
+               AreNeighbours(triangles[pair.first], triangles[pair.second]);
+    });
 }
 
 // Along which the mesh lies in a single layer, so that no triangle can turn over: z for ground, else the mean normal.

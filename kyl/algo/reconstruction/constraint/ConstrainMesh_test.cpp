@@ -265,6 +265,14 @@ TEST(ConstrainMesh, ALineMayPassWhereTwoScansCross) {
     }
 }
 
+TEST(ConstrainMesh, AFoldIsToldAlsoInAMeshThatCrossesItselfElsewhere) {
+    const GPolyhedron ball = Shapes::Sphere(1),
+                      cubes = Shapes::Together(Shapes::Cube(1, {5, 0, 0}), Shapes::Cube(1, {5.4, 0.3, 0.2}));
+    const Multiline chords{{-1, 0.8, 0.5}, {1, 0.9, 0.5}, {0.1, -0.6, 0.4}};
+    for (Mesh mesh : {Mesh(Shapes::Moved(ball, {})), Mesh(Shapes::Together(ball, cubes))})
+        EXPECT_EQ(Constrain(mesh, {{chords, Fit, Breakline}}), Code::ConstraintApplicationFailed);
+}
+
 TEST(ConstrainMesh, ABoundaryThatIsFittedToHillsDoesntFoldThem) {
     Mesh mesh = Shapes::Sheet(14, 14, [](double x, double y) { return 0.6 * std::sin(x / 2) * std::cos(y / 3); });
     const Multiline ridge{{2.1, 3.2, 1}, {7, 5, 1.5}, {11, 3.6, 1}};
