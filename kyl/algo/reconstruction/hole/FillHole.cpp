@@ -67,17 +67,16 @@ private:
     std::vector<std::pair<KylContTriExtCell, Triangle*>> m_Cells;  // with the TriUsing of their vertices
 };
 
-// Whether the mesh beside a roughly level border faces away from what would close it, as a patch would be the back of a
-// sheet. What is left of a solid stands more steeply there.
+// Whether the mesh beside the border faces away from what would close it, as a patch would be the back of a sheet. What
+// is left of a solid stands more steeply there.
 bool IsOutlineOfSheet(const MeshHole& hole) {
     constexpr double Steepest = 0.9;  // the cosine of 26 degrees, on average
-    const std::optional<GVector3> front = Details::FindFrontOfHole(*hole.GetContour());
-    if (!front) return false;
+    const GVector3 front = Details::GetAreaOfHole(*hole.GetContour()).Normalized();
     double length = 0.0, away = 0.0;
     hole.ForEachCell([&](const KylContTriExtCell& cell) {
         const double side = (cell.Next->BorderVertex->Position - cell.BorderVertex->Position).Length();
         length += side;
-        if (cell.BorderTriangle) away -= side * Dot(cell.BorderTriangle->GetNormal(1), *front);
+        if (cell.BorderTriangle) away -= side * Dot(cell.BorderTriangle->GetNormal(1), front);
     });
     return away > Steepest * length;
 }

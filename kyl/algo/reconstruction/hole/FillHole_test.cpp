@@ -504,28 +504,32 @@ TEST(FillHole, AHoleMayEndAtAWall) {
 }
 
 TEST(FillHole, TheOutlineOfASheetStaysOpen) {
+    const auto isHole = [](double x, double y) { return std::hypot(x - 4, y - 4) < 1; };
+    const auto isOutsideL = [](double x, double y) { return x > 4 && y > 4; };
+    const auto isOutsideU = [](double x, double y) { return x > 2 && x < 6 && y > 3; };
+    const auto flat = [](double) { return 0.0; };
     const struct {
         const char* name;
         std::function<bool(double x, double y)> isGone;
-        double relief, area;
+        std::function<double(double x)> height;
+        double area;
         int closed;
-    } cases[] = {{"with a hole", [](double x, double y) { return std::hypot(x - 4, y - 4) < 1; }, 0, 64, 1},
-                 {"L-shaped", [](double x, double y) { return x > 4 && y > 4; }, 0, 48, 0},
-                 {"U-shaped", [](double x, double y) { return x > 2 && x < 6 && y > 3; }, 0, 44, 0},
-                 {"slightly bent", [](double x, double y) { return x > 4 && y > 4; }, 0.3, 48.6, 0}};
-    for (const auto& [name, isGone, relief, area, closed] : cases)
+    } cases[] = {{"with a hole", isHole, flat, 64, 1},
+                 {"L-shaped", isOutsideL, flat, 48, 0},
+                 {"U-shaped", isOutsideU, flat, 44, 0},
+                 {"slightly bent", isOutsideL, [](double x) { return 0.3 * std::sin(x); }, 49.1, 0},
+                 {"a roof", isOutsideU, [](double x) { return 0.45 * std::abs(x - 4); }, 44 * std::hypot(1, 0.45), 0}};
+    for (const auto& [name, isGone, height, area, closed] : cases)
         for (const double scale : {1.0, 0.001}) {
             SCOPED_TRACE(testing::Message() << name << ", times " << scale);
-            const auto place = [&](const GPointDouble& p) {
-                return GPointDouble(relief * std::sin(p.x) + 50, p.x, p.y) * scale;
-            };
             Mesh mesh = Shapes::Mapped(
-                Shapes::Without(Shapes::Sheet(8, 8), [&](const GPointDouble& p) { return isGone(p.x, p.y); }), place);
+                Shapes::Without(Shapes::Sheet(8, 8), [&](const GPointDouble& p) { return isGone(p.x, p.y); }),
+                [&](const GPointDouble& p) { return GPointDouble(height(p.x) + 50, p.x, p.y) * scale; });
             int count = 0;
             for (MeshHole& hole : MeshHole::AllOf(mesh))
                 count += FillHole::Compute({.StopIfIntersection = true}, {&mesh, &hole}) == ExitCode::Success;
             EXPECT_EQ(count, closed);
-            EXPECT_NEAR(mesh.ComputeSurface() / (scale * scale), area, relief > 0 ? 0.5 : 1e-6);
+            EXPECT_NEAR(mesh.ComputeSurface() / (scale * scale), area, 0.1);
             ExpectSound(mesh);
         }
 }

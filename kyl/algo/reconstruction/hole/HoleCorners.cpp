@@ -67,18 +67,29 @@ bool IsEarFolded(const KylContTriExtCell& cell) {
     return isAgainst(cell.BorderTriangle) || isAgainst(corner.BorderTriangle);
 }
 
+GVector3 GetAreaOfHole(const Data::Surface::KylContTriExtList& border) {
+    const GPointDouble& origin = border.First->BorderVertex->Position;
+    GVector3 area, last;
+    const KylContTriExtCell* cell = border.First;
+    for (unsigned i = 0; i < border.Count; ++i, cell = cell->Next) {
+        const GVector3 corner = cell->BorderVertex->Position - origin;
+        area += 0.5 * Cross(corner, last);
+        last = corner;
+    }
+    return area;
+}
+
 std::optional<GVector3> FindFrontOfHole(const Data::Surface::KylContTriExtList& border) {
     constexpr double thickest = 0.25;  // the border's extent along the front, divided by the root of the hole's area
-    const GPointDouble& origin = border.First->BorderVertex->Position;
-    std::vector<GVector3> corners;
-    for (const KylContTriExtCell* cell = border.First; corners.size() < border.Count; cell = cell->Next)
-        corners.push_back(cell->BorderVertex->Position - origin);
-    GVector3 area;  // the vector area of the border (Newell's normal)
-    for (std::size_t i = 1; i < corners.size(); ++i) area += 0.5 * Cross(corners[i], corners[i - 1]);
-    const GVector3 front = area.Normalized();
-    const auto height = [&](const GVector3& corner) { return Dot(corner, front); };
-    const auto [lowest, highest] = std::ranges::minmax(corners, {}, height);
-    if (!(height(highest) - height(lowest) < thickest * std::sqrt(area.Length()))) return {};
+    const GVector3 area = GetAreaOfHole(border), front = area.Normalized();
+    double lowest = 0.0, highest = 0.0;
+    const KylContTriExtCell* cell = border.First;
+    for (unsigned i = 0; i < border.Count; ++i, cell = cell->Next) {
+        const double height = Dot(cell->BorderVertex->Position - border.First->BorderVertex->Position, front);
+        lowest = std::min(lowest, height);
+        highest = std::max(highest, height);
+    }
+    if (!(highest - lowest < thickest * std::sqrt(area.Length()))) return {};
     return front;
 }
 

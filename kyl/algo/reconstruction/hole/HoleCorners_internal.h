@@ -26,6 +26,8 @@ bool CornerPriorityOfPoints(const Math::Algebra::GPointDouble& a, const Math::Al
 // Whether it bends by more than a right angle against a triangle beyond its two edges.
 bool IsEarFolded(const KylContTriExtCell& cell);
 
+// The vector area of a contour (Newell's normal). It points to the side from which a patch would be seen.
+Math::Algebra::GVector3 GetAreaOfHole(const Data::Surface::KylContTriExtList& border);
 // The side from which a contour looks like a polygon, to which its ears should face. None when it isn't roughly level.
 std::optional<Math::Algebra::GVector3> FindFrontOfHole(const Data::Surface::KylContTriExtList& border);
 // Whether the ear, seen from there, fails to be one of the polygon: it shows its back, or covers another vertex.
