@@ -879,6 +879,23 @@ TEST(HealMesh, UnitesSolidsWithTrianglesOnBothSides) {
     }
 }
 
+// A single one: what is left of the ball has the same border, and with a copy of the triangle, its back could be that
+// of a wall between two solids.
+TEST(HealMesh, ABallIsClosedThoughATriangleHasABack) {
+    const Arrays once = ToArrays(Sphere(2));
+    for (std::size_t i = 0; i < once.triangles.size(); i += 13)
+        for (const bool isThereTwice : {false, true}) {
+            SCOPED_TRACE(testing::Message() << i << (isThereTwice ? ", twice" : ""));
+            std::vector<Corners> triangles = once.triangles;
+            const auto [a, b, c] = triangles[i];
+            if (isThereTwice) triangles.push_back({a, b, c});
+            triangles.push_back({a, c, b});
+            const Mesh healed = Healed(FromArrays(once.points, triangles), 1e-6);
+            ExpectSolid(healed);
+            EXPECT_EQ(healed.GetTriangleCount(), once.triangles.size());
+        }
+}
+
 // Mirrored on itself, a box is its own back, but most faces are cut along their other diagonals.
 TEST(HealMesh, UnitesBoxesWhoseBacksAreCutOtherwise) {
     const auto twoSided = [](const GPolyhedron& mesh) {

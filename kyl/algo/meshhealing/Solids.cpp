@@ -110,10 +110,14 @@ std::vector<Layer> FindBacks(const Mesh& mesh, const EdgeTable& edges, double to
     for (auto first = sorted.begin(), end = first; first != sorted.end(); first = end) {
         end = std::find_if(first, sorted.end(), [&](const Key& key) { return key.Border != first->Border; });
         const auto middle = std::find_if(first, end, [](const Key& key) { return key.IsOdd; });
-        for (auto one = first, other = middle; one != middle && other != end; ++one, ++other) {
-            if (!holdNothing(patches[one->Root], patches[other->Root])) continue;
+        for (auto one = first, other = middle; one != middle; ++one) {
+            const auto back = std::find_if(  // the rest of a solid has this border, too
+                other, end, [&](const Key& key) { return holdNothing(patches[one->Root], patches[key.Root]); });
+            if (back == end) continue;
+            std::rotate(other, back, back + 1);
             layers[std::min(one->Root, other->Root)] = Layer::Front;
             layers[std::max(one->Root, other->Root)] = Layer::Back;
+            ++other;
         }
     }
     for (std::uint32_t t = 0; t < count; ++t) layers[t] = layers[patchOf.find(t)];

@@ -55,17 +55,26 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     }
     std::ranges::sort(byCorners);
 
-    std::vector<RepeatedTriangle> second, further;  // with the same corners
+    // No wall has three sides: where a back is there, too, one front is enough.
+    const auto hasBack = [&](const std::array<std::uint32_t, 3>& corners) {
+        const std::array back{corners[0], corners[2], corners[1]};
+        const auto found = std::ranges::lower_bound(byCorners, back, {}, [](const auto& t) { return t.first; });
+        return found != byCorners.end() && found->first == back;
+    };
+    std::vector<RepeatedTriangle> repeated, second, further;  // the last two have no back
     for (std::size_t i = 1, first = 0; i < byCorners.size(); ++i)
         if (byCorners[i].first != byCorners[first].first)
             first = i;
         else
-            (i == first + 1 ? second : further).push_back({byCorners[i].second, byCorners[first].second});
+            (hasBack(byCorners[i].first) ? repeated
+             : i == first + 1            ? second
+                                         : further)
+                .push_back({byCorners[i].second, byCorners[first].second});
 
-    std::vector<RepeatedTriangle> repeated;
     if (second.empty()) return repeated;
     const EdgeTable edges(shape);
     std::vector<State> states(shape.Corners.size());
+    for (const RepeatedTriangle& t : repeated) states[t.Index] = State::Goes;
     for (const auto& copies : {further, second}) {  // a wall between two solids needs no more than two
         for (const RepeatedTriangle& t : copies) states[t.Index] = State::MayGo;
         if (walls == CommonWalls::Stay) SpareWalls(edges, states);
