@@ -197,10 +197,13 @@ bool DoCross(const Mesh& offset, const Mesh& source, Thermometer* progress) {
     return code == Intersection::IntersectionBetweenMeshes::ExitCode::ExceptionCaught || !met.Multilines.empty();
 }
 
-// Only triangles that turn over are taken out. Thin walls whose sides pass through each other have none.
+// Only triangles that turn over are taken out. Thin walls whose sides pass through each other have none, and of a block
+// two sides may be left that lie on each other.
 bool IsTangled(const Mesh& offset, const Mesh& source, Thermometer* progress) {
+    constexpr double NothingLeft = 1e-8;  // of the volume
     StopGauge onlyForStop(progress);
-    const bool isTangled = offset.ComputeVolume() * source.ComputeVolume() < 0.0 ||
+    const double volume = source.ComputeVolume();
+    const bool isTangled = offset.ComputeVolume() * volume < NothingLeft * volume * volume ||
                            (offset.Convert().HasSelfIntersection(nullptr, &onlyForStop) &&
                             !source.Clone().Convert().HasSelfIntersection(nullptr, &onlyForStop));
     ThrowIfStopped(progress);

@@ -36,7 +36,8 @@ struct MeshOffset {
         IncompatibleOptions = 1,
         EmptyMesh = 2,
         // An infinite offset, no values to scale by, or vertices that couldn't be taken out, or not without the offset
-        // surface crossing the mesh or itself, or turning inside out, as where a limb is too thin or sheets meet.
+        // surface crossing the mesh or itself, turning inside out or ending flat, as where a limb is too thin or sheets
+        // meet.
         Failure = 3,
         ExceptionCaught = 4,
     };

@@ -92,17 +92,16 @@ TEST(MeshOffset, TakesOutWhatWouldTurnOver) {
     EXPECT_GT(result.Output.OffsetMesh.GetTriangleCount(), 400u);
 }
 
-// Their sides pass through each other: what was left came out inside out, or crossed itself.
+// Their sides pass through each other: what was left came out inside out, crossed itself, or lay flat on itself.
 TEST(MeshOffset, RefusesBodiesThinnerThanTwiceTheOffset) {
     const struct {
         const char* name;
         Mesh mesh;
         double offset;
     } cases[] = {
-        {"board", Shapes::Box({20, 20, 6}, 10), 4.0},
-        {"cube", Shapes::GriddedCube(10, 10), 6.0},
-        {"disc", Shapes::Cylinder(10, 5, 32, 4), 3.0},
-        {"ring", Shapes::Torus(20, 5, 48, 24), 6.0},
+        {"board", Shapes::Box({20, 20, 6}, 10), 4.0},  {"cube", Shapes::GriddedCube(10, 10), 6.0},
+        {"disc", Shapes::Cylinder(10, 5, 32, 4), 3.0}, {"ring", Shapes::Torus(20, 5, 48, 24), 6.0},
+        {"block", Shapes::Box({10, 10, 4}, 8), 4.0},   {"block to its middle", Shapes::Box({10, 10, 4}, 4), 2.0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
