@@ -172,7 +172,7 @@ TEST(ReadExplodedPoly, SolidsWithRepeatedTrianglesComeOnce) {
         unsigned Every;
     } cases[] = {
         {"all twice", 1, 0, 1},        {"some twice", 1, 0, 30},     {"all with backs", 0, 1, 1},
-        {"some with backs", 0, 1, 30}, {"several of both", 2, 3, 7},
+        {"some with backs", 0, 1, 30}, {"several of both", 2, 3, 7}, {"some with a copy and a back", 1, 1, 30},
     };
     for (const auto& [what, copies, backs, every] : cases) {
         for (const GPolyhedron& solid : {Shapes::Sphere(3), Shapes::Torus(), Shapes::Cube()}) {
