@@ -437,8 +437,8 @@ TEST(HealMesh, TurnsBlocksThatStandWallToWall) {
         }
 }
 
-// Within, or where one of two blocks is inside out, the copy lies in a wall that is there twice already.
-TEST(HealMesh, UnitesBlocksWallToWallThoughATriangleIsThereTwice) {
+// Within, or where one of two blocks is inside out, the copy or the back lies in a wall that is there twice already.
+TEST(HealMesh, UnitesBlocksWallToWallThoughATriangleIsThereAgain) {
     GPolyhedron blocks;
     for (int i = 0; i < 8; ++i) {
         GPolyhedron block = Cube(1.0, {double(i % 2), double(i / 2 % 2), double(i / 4)});
@@ -446,14 +446,16 @@ TEST(HealMesh, UnitesBlocksWallToWallThoughATriangleIsThereTwice) {
         blocks = Together(blocks, block);
     }
     const Arrays once = ToArrays(blocks);
-    for (std::size_t i = 0; i < once.triangles.size(); ++i) {
-        SCOPED_TRACE(i);
-        std::vector<Corners> triangles = once.triangles;
-        triangles.push_back(triangles[i]);
-        const Mesh healed = Healed(FromArrays(once.points, triangles), 1e-6);
-        ExpectSolid(healed);
-        EXPECT_NEAR(healed.ComputeVolume(), 8.0, 1e-9);
-    }
+    for (std::size_t i = 0; i < once.triangles.size(); ++i)
+        for (const bool isBack : {false, true}) {
+            SCOPED_TRACE(testing::Message() << i << (isBack ? ", its back" : ", a copy"));
+            std::vector<Corners> triangles = once.triangles;
+            const auto [a, b, c] = triangles[i];
+            triangles.push_back(isBack ? Corners{a, c, b} : Corners{a, b, c});
+            const Mesh healed = Healed(FromArrays(once.points, triangles), 1e-6);
+            ExpectSolid(healed);
+            EXPECT_NEAR(healed.ComputeVolume(), 8.0, 1e-9);
+        }
 }
 
 // They have some edges in common, but not the triangles between these.

@@ -14,7 +14,8 @@ namespace kyl::Data::Surface::Details {
 
 namespace {
 
-enum class State : char { Stays, MayGo, Goes };
+// The back of a triangle that is there twice may go later on, so it closes nothing.
+enum class State : char { Stays, Back, MayGo, Goes };
 
 // Decides on the copies that may go. At an open edge, more triangles run one way than the other. Where there would be
 // more open edges without some copies than with them, a solid needs these. Those that hang together at closed edges are
@@ -28,7 +29,8 @@ void SpareWalls(const EdgeTable& edges, std::vector<State>& states) {
         if (first == sides.end()) return;
         int surplus = 0, surplusWithout = 0;
         for (const EdgeTable::Side& side : sides) {
-            const int way = states[side.Owner] == State::Goes ? 0 : side.Rises ? 1 : -1;
+            const State state = states[side.Owner];
+            const int way = state == State::Goes || state == State::Back ? 0 : side.Rises ? 1 : -1;
             surplus += way;
             if (!mayGo(side)) surplusWithout += way;
         }
@@ -55,26 +57,24 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     }
     std::ranges::sort(byCorners);
 
-    // No wall has three sides: where a back is there, too, one front is enough.
-    const auto hasBack = [&](const std::array<std::uint32_t, 3>& corners) {
-        const std::array back{corners[0], corners[2], corners[1]};
-        const auto found = std::ranges::lower_bound(byCorners, back, {}, [](const auto& t) { return t.first; });
-        return found != byCorners.end() && found->first == back;
-    };
-    std::vector<RepeatedTriangle> repeated, second, further;  // the last two have no back
-    for (std::size_t i = 1, first = 0; i < byCorners.size(); ++i)
-        if (byCorners[i].first != byCorners[first].first)
+    std::vector<State> states(shape.Corners.size());
+    std::vector<RepeatedTriangle> second, further;  // with the same corners
+    for (std::size_t i = 1, first = 0; i < byCorners.size(); ++i) {
+        const auto& [corners, index] = byCorners[i];
+        if (corners != byCorners[first].first) {
             first = i;
-        else
-            (hasBack(byCorners[i].first) ? repeated
-             : i == first + 1            ? second
-                                         : further)
-                .push_back({byCorners[i].second, byCorners[first].second});
+            continue;
+        }
+        (i == first + 1 ? second : further).push_back({index, byCorners[first].second});
+        if (i > first + 1) continue;
+        const std::array turned{corners[0], corners[2], corners[1]};
+        for (const auto& back : std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; }))
+            states[back.second] = State::Back;
+    }
 
+    std::vector<RepeatedTriangle> repeated;
     if (second.empty()) return repeated;
     const EdgeTable edges(shape);
-    std::vector<State> states(shape.Corners.size());
-    for (const RepeatedTriangle& t : repeated) states[t.Index] = State::Goes;
     for (const auto& copies : {further, second}) {  // a wall between two solids needs no more than two
         for (const RepeatedTriangle& t : copies) states[t.Index] = State::MayGo;
         if (walls == CommonWalls::Stay) SpareWalls(edges, states);
