@@ -7,6 +7,8 @@
 #include "kyl/algo/extraction/shape/MeshRegion_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Extraction {
 namespace {
@@ -40,6 +42,13 @@ void TakeSeedPatch(const Triangle& seed, RegionGrower& grower) {
     }
 }
 
+// To which the normals stand across. The corners of a low arc also lie nearly on a cylinder that runs along it.
+GVector3 AxisOf(const std::vector<Triangle*>& patch) {
+    CovarianceAccumulator normals;
+    for (const Triangle* const t : patch) normals.AddOffset(t->GetNormal(1), t->GetArea());
+    return Math::Algebra::DirectionOfLeastSpread(SymmetricMatrixOf(normals.SecondMoments));
+}
+
 Result<Output, ExitCode> Run(const Input& iParam) {
     const unsigned pointFlag = FlagOf(iParam.PointMode, Flag::KeepPoint, Flag::FromPoint),
                    axisFlag = FlagOf(iParam.AxisMode, Flag::KeepDirection, Flag::FromDirection),
@@ -54,9 +63,10 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     for (const Triangle* const seed : seeds) TakeSeedPatch(*seed, grower);
     if (grower.Region().Triangles.size() < 2) return {{}, ExitCode::SeedRegionTooSmall};
 
-    const unsigned flags = pointFlag | axisFlag | radiusFlag;
+    const unsigned flags = pointFlag | (axisFlag ? axisFlag : unsigned(Flag::FromDirection)) | radiusFlag;
     const double tolerance = iParam.Tolerance > 0.0 ? iParam.Tolerance : Math::Utility::s_AbsoluteAccuracy;
-    RefittedCylinder cylinder(iParam.FirstPoint.value_or(GPointDouble()), iParam.SecondPoint.value_or(GPointDouble()),
+    const GPointDouble first = iParam.FirstPoint.value_or(seeds[0]->Corner(0));
+    RefittedCylinder cylinder(first, axisFlag ? *iParam.SecondPoint : first + AxisOf(grower.Region().Triangles),
                               iParam.Radius);
     const RefittedShape shape{
         .Fit = [&](const GCloud& points) { return cylinder.Fit(points, flags); },

@@ -58,6 +58,18 @@ TEST(ExtractCylinderFromMesh, GrowsFromAPoorFirstFit) {
     EXPECT_NEAR(output.Cylinder.Radius, 10.0, 1e-3);
 }
 
+// From some places, the first fit ran across such a low bore.
+TEST(ExtractCylinderFromMesh, FindsALowBoreFromAnyOfItsTriangles) {
+    const Mesh bore(Shapes::Tube(1.0, 1.0, 36, 1));
+    for (unsigned i = 0; i < bore.GetTriangleCount(); ++i) {
+        const Triangle& t = bore.GetTriangle(i);
+        const GPointDouble seed = t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+        const auto [output, code] = Extract::Compute({.Mesh = bore, .SeedPoints = {seed}, .Tolerance = 0.02});
+        ASSERT_EQ(code, Code::Success) << i;
+        EXPECT_NEAR(output.Cylinder.Radius, 1.0, 1e-5);
+    }
+}
+
 TEST(ExtractCylinderFromMesh, Refusals) {
     const Mesh sheet = Shapes::Sheet(10, 10);
     const std::vector<GPointDouble> seeds{{5, 5, 0}};
