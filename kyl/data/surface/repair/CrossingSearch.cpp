@@ -117,8 +117,10 @@ void CrossingSearch::Build(const Run& run, std::vector<Item>& items) {
     GVector3 size = sizeOf(end);
     if (size.MaxAbs() == 0.0) size = sizeOf(end = &Stretch::Base);
     const std::size_t axis = size.x >= std::max(size.y, size.z) ? 0 : size.y >= size.z ? 1 : 2;
-    std::nth_element(first, items.begin() + run.Half(1).First, last,
-                     [&](const Item& a, const Item& b) { return (a.Where.*end)[axis] < (b.Where.*end)[axis]; });
+    std::nth_element(first, items.begin() + run.Half(1).First, last, [&](const Item& a, const Item& b) {
+        const double first = (a.Where.*end)[axis], second = (b.Where.*end)[axis];
+        return first < second || (first == second && a.Where.Base[axis] < b.Where.Base[axis]);
+    });
     constexpr std::uint32_t WorthAThread = 8192;  // triangles
     const auto build = [&](int half) { Build(run.Half(half), items); };
     if (run.End - run.First < WorthAThread)

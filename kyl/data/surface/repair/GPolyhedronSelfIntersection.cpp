@@ -181,7 +181,11 @@ class EdgePlanes {
 public:
     EdgePlanes(const Triangle& t, double margin) : m_Triangle(t), m_Margin(margin) {
         m_Normal = Cross(t.Corner(1) - t.Corner(0), t.Corner(2) - t.Corner(0)).Normalized();
-        for (int k = 0; k < 3; ++k) m_Outwards[k] = Cross(t.Corner(NextCorner(k)) - t.Corner(k), m_Normal).Normalized();
+        for (int k = 0; k < 3; ++k) {
+            const GVector3 edge = t.Corner(NextCorner(k)) - t.Corner(k);
+            m_Outwards[k] = Cross(edge, m_Normal).Normalized();
+            if (edge.SquareLength() > m_Longest.SquareLength()) m_Longest = edge;
+        }
     }
     // Whether another triangle lies clearly beyond one of the edges, but for one corner in common.
     bool HasBeyond(const Triangle& other) {
@@ -189,21 +193,30 @@ public:
             if (IsBeyond(other, m_Edge)) return true;
         return false;
     }
-    // Whether a group of slivers lies clearly beyond one of the edges, or above or below the triangle's plane. Such a
-    // group may have a corner in common with the triangle there.
+    // Whether a group of slivers lies clearly beyond one of the edges, where it may have a corner in common with the
+    // triangle; or above or below it, as the spokes of a wheel pass by those of another one.
     bool IsClearOf(const Details::CrossingSearch::Group& group) const {
         const int hub = group.Hub ? m_Triangle.FindVertexIndex(group.Hub) : -1;
         const auto isBeyond = [&](const GVector3& out, const GPointDouble& border, bool isHubOnBorder) {
             return (isHubOnBorder || DistanceTo(group.Ends[0], border, out) > m_Margin) &&
                    DistanceTo(group.Ends[1], border, out) > m_Margin;
         };
+        const GVector3 up =
+            hub >= 0 ? m_Normal
+                     : Cross(m_Longest, group.Ends[1].GetLowerPt() - group.Ends[0].GetLowerPt()).Normalized();
+        for (const GVector3& out : {up, -up})
+            if (isBeyond(out, GetFarthestCorner(out), hub >= 0)) return true;
         for (int k = 0; k < 3; ++k)
             if (isBeyond(m_Outwards[k], m_Triangle.Corner(k), hub >= 0 && hub != PreviousCorner(k))) return true;
-        return isBeyond(m_Normal, m_Triangle.Corner(0), hub >= 0) ||
-               isBeyond(-m_Normal, m_Triangle.Corner(0), hub >= 0);
+        return false;
     }
 
 private:
+    const GPointDouble& GetFarthestCorner(const GVector3& way) const {
+        const double heights[] = {0.0, Dot(m_Triangle.Corner(1) - m_Triangle.Corner(0), way),
+                                  Dot(m_Triangle.Corner(2) - m_Triangle.Corner(0), way)};
+        return m_Triangle.Corner(int(std::ranges::max_element(heights) - heights));
+    }
     // How far a box lies from a plane, on the side that the normal points to.
     static double DistanceTo(const GBBox& box, const GPointDouble& onPlane, const GVector3& normal) {
         constexpr double Rounding = 1e-3;  // hides it beside any margin
@@ -227,7 +240,7 @@ private:
 
     const Triangle& m_Triangle;
     double m_Margin;
-    GVector3 m_Outwards[3], m_Normal;
+    GVector3 m_Outwards[3], m_Normal, m_Longest;
     int m_Edge = 0;  // the next triangle mostly lies on the same side as the last one
 };
 
@@ -260,12 +273,13 @@ struct Probe {
     Probe(const Triangle& t, double accuracy)
         : Accuracy(accuracy), Clear(ClearOf(accuracy)), Tested(t), Planes(t, 100.0 * Clear) {}
 
-    bool Meets(const Triangle& t) {  // along a segment
-        if (&t == Tested.triangle || Planes.HasBeyond(t) || Tested.IsApartFrom(t, Accuracy) ||
-            AreClear(*Tested.triangle, t, Accuracy))
-            return false;
+    bool IsClearOf(const Triangle& t) {  // surely, and neither lies on the other
+        return &t == Tested.triangle || Tested.IsApartFrom(t, Accuracy) || Planes.HasBeyond(t) ||
+               (!AreNeighbors(*Tested.triangle, t) && AreClear(*Tested.triangle, t, Accuracy));
+    }
+    bool Meets(const Triangle& t) const {  // along a segment; for one that isn't surely clear
         GPointDouble ends[2];
-        return DoMeet(Tested, Candidate(t), Accuracy, ends);
+        return !AreNeighbors(*Tested.triangle, t) && DoMeet(Tested, Candidate(t), Accuracy, ends);
     }
     bool MayMeetOneOf(const Details::CrossingSearch::Group& group) const {
         if (!group.HasSlivers()) return Tested.MayReachInto(group.Ends[0], 2.0 * Accuracy);
@@ -624,7 +638,8 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
     const double accuracy = AccuracyIn(octree);
     return std::ranges::any_of(std::span(triangles).first(count), [&](const Triangle* tested) {
         Probe probe(*tested, accuracy);
-        if (std::ranges::any_of(triangles, [&](const Triangle* t) { return probe.Meets(*t); })) return true;
+        const auto meets = [&](const Triangle* t) { return !probe.IsClearOf(*t) && probe.Meets(*t); };
+        if (std::ranges::any_of(triangles, meets)) return true;
 
         // Where thousands of slivers meet in a vertex, each stands in many leaves. So each is looked at once, and only
         // in those that the tested triangle passes through.
@@ -633,9 +648,8 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
             if (content.size() > 4 * TriangleTree::MostTriangles &&
                 !VoxOctree3D::IsInside(*tested, 2 * cell.Quarter + probe.Clear, cell.Centre))
                 return false;
-            return std::ranges::any_of(content, [&](Triangle* t) {
-                return Partition::Selection::IsFirstVisit(*t, search) && probe.Meets(*t);
-            });
+            return std::ranges::any_of(
+                content, [&](Triangle* t) { return Partition::Selection::IsFirstVisit(*t, search) && meets(t); });
         };
         return HasLeaf(octree, probe.Tested.low, probe.Tested.high, holdsCrossing);
     });
@@ -646,11 +660,12 @@ bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangle
                                           const IsWanted& isWanted) const {
     return std::ranges::any_of(triangles, [&](const Triangle* tested) {
         Probe probe(*tested, m_Accuracy);
-        const auto isCrossed = [&](const Triangle& t) { return isWanted(*tested, t, probe.Meets(t)); };
+        const auto isCrossed = [&](const Triangle& t) {
+            return !probe.IsClearOf(t) && TriangleTree::IsUsable(&t) && isWanted(*tested, t, probe.Meets(t));
+        };
         return std::ranges::any_of(others, [&](const Triangle* t) { return isCrossed(*t); }) ||
                HasAny(
-                   Root(), [&](const Group& group) { return probe.MayMeetOneOf(group); },
-                   [&](const Triangle& t) { return TriangleTree::IsUsable(&t) && isCrossed(t); });
+                   Root(), [&](const Group& group) { return probe.MayMeetOneOf(group); }, isCrossed);
     });
 }
 
