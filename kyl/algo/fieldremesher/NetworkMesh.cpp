@@ -210,7 +210,7 @@ void ThinOut(Mesh& mesh, double scale, Thermometer* progress) {
                                                                              : t->Flags & ~Triangle::SelectedFlag);
     const Deformation::ReduceDeviation::Input input{
         .Deviation = Deviation * scale, .UseSelection = true, .MaxEdgeLength = scale, .ProgressBar = progress};
-    Deformation::ReduceOnce(mesh, input, /*asksFirst=*/true);
+    Deformation::ReduceOnce(mesh, input);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
-#include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -25,15 +24,8 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         return {{}, ExitCode::EmptyMesh};
     }
     ReduceDeviation::Output output;
-    ReduceDeviation::Input input = iParam;
     const auto reduce = [&](Data::Surface::Mesh& part) {
-        MeshHealing::Details::EditWithoutHarm(
-            part, iParam.ProgressBar,
-            [&](bool isCareful, Thermometer* progress) {
-                input.ProgressBar = progress;
-                output = ReduceOnce(part, input, isCareful);
-            },
-            LargestDeparture * (iParam.Deviation + Data::Surface::Details::AccuracyWithin(CoreOf(part))));
+        output = ReduceOnce(part, iParam);
         return true;
     };
     // Textures hold vertices, and colours may differ between the copies.

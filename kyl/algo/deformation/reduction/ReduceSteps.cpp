@@ -19,9 +19,11 @@
 #include <span>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
@@ -156,7 +158,12 @@ void Reduce_Internal::Clear() {
 
 // ---- Setup ----
 
-void Reduce_Internal::AskBeforeEdits() {
+// Most edits lie where nothing can come to cross within the deviation, and to ask before each takes longer than the
+// edit.
+void Reduce_Internal::KeepClear() {
+    m_NarrowPlaces = std::make_unique<Data::Surface::Details::BoxTree>(
+        Data::Surface::Details::BoxNarrowPlaces(Convert(), LargestDeparture * (m_Input.Deviation + m_Accuracy)));
+    if (m_NarrowPlaces->CountTriangles() == 0) return;
     m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
     m_Former = std::make_unique<GPolyhedron>(Convert(), /*withOptimStruct=*/false);
     m_InFormer = std::make_unique<Data::Primitive::TriangleSearchOctree>(*m_Former, nullptr);
@@ -323,6 +330,7 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
         else if (moves || Holds(t, a))
             m_Changing.push_back(t);
     }
+    if (!AreInNarrowPlace(m_Around)) return true;
     const auto findCrossed = [this](const TriangleList& triangles) {
         for (const Triangle* const t : triangles) m_Crossings->UpdateTriangle(t);
         return m_Crossings->FindCrossed(triangles, /*areThere=*/true);
@@ -340,7 +348,7 @@ bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDoubl
             }
         for (const TriangleList* const list : {&m_Changing, &m_Vanishing})  // these lose their area: they cross nothing
             for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
-        const bool isNear = StaysNear(m_Changing);
+        const bool isNear = StaysNear(m_Changing, b);
         if (isNear) crossed = findCrossed(m_Changing);
         b->Position = former;
         if (!isNear) return false;
@@ -356,22 +364,34 @@ bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
     const TriangleList both{&t1, &t2};
     const Data::Surface::Details::TrialEdit trial(both);
     const int edge = int(std::ranges::find(t1.Neighbor, &t2) - std::begin(t1.Neighbor));
+    const MeshVertex* const hub = t1.Vertex[PreviousCorner(edge)];
     Data::Surface::TurnCorners(t1, edge, t2, EdgeBack(t1, edge));
-    return StaysNear(both) && m_Crossings->Accept(both);
+    if (AreInNarrowPlace(both)) return StaysNear(both, hub) && m_Crossings->Accept(both);
+    for (const Triangle* const t : both) m_Crossings->UpdateTriangle(t);
+    return true;
 }
 
-// Former vertices and centres alone don't tell of a large triangle that spans a hollow between them.
-bool Reduce_Internal::StaysNear(const TriangleList& changed) {
-    const double reach = LargestDeparture * (m_Input.Deviation + m_Accuracy);
+bool Reduce_Internal::AreInNarrowPlace(const TriangleList& triangles) const {
+    GBBox box;
+    for (const Triangle* const t : triangles)
+        for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+    return m_NarrowPlaces->MeetsAny(box);
+}
+
+// Former vertices and centres alone don't tell of a large triangle that spans a hollow between them. All new edges meet
+// in the hub.
+bool Reduce_Internal::StaysNear(const TriangleList& changed, const MeshVertex* hub) {
+    const double near = m_Input.Deviation + m_Accuracy, reach = LargestDeparture * near;
     const auto isNear = [&](const GPointDouble& p) {
         int where = 0;
         double square = 0.0;
-        return m_InFormer->GetTriangle(p, reach * reach, where, square, reach, nullptr, 0.0) != nullptr;
+        return m_InFormer->GetTriangle(p, near * near, where, square, reach, nullptr, 0.0) != nullptr;
     };
     return std::ranges::all_of(changed, [&](const Triangle* t) {
-        const GPointDouble &a = t->Corner(0), &b = t->Corner(1), &c = t->Corner(2);
-        return isNear(a + ((b - a) + (c - a)) / 3.0) && isNear(a + 0.5 * (b - a)) && isNear(b + 0.5 * (c - b)) &&
-               isNear(c + 0.5 * (a - c));
+        const int k = t->FindVertexIndex(hub);
+        const GVector3 edge = t->Corner(NextCorner(k)) - hub->Position,
+                       other = t->Corner(PreviousCorner(k)) - hub->Position;
+        return isNear(hub->Position + (edge + other) / 3.0) && isNear(hub->Position + 0.5 * edge);
     });
 }
 
@@ -530,9 +550,9 @@ void Reduce_Internal::ComputeStats() {
 
 // ---- All steps ----
 
-ReduceDeviation::Output ReduceOnce(Mesh& mesh, const ReduceDeviation::Input& input, bool asksFirst) {
+ReduceDeviation::Output ReduceOnce(Mesh& mesh, const ReduceDeviation::Input& input, bool keepsClear) {
     Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);
-    if (asksFirst) reduction.AskBeforeEdits();
+    if (keepsClear) reduction.KeepClear();
     reduction.Setup();
     reduction.Reduce();
     reduction.ReMeshLocally();

@@ -18,8 +18,9 @@ namespace kyl::Data::Primitive {
 class TriangleSearchOctree;
 }
 namespace kyl::Data::Surface::Details {
+class BoxTree;
 class CrossingSearch;
-}
+}  // namespace kyl::Data::Surface::Details
 
 namespace kyl::Algo::Deformation {
 
@@ -34,8 +35,8 @@ public:
     ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
 
     // Before Setup: edits that would make the surface cross itself or fold are left out, and those that would take it
-    // farther than the LargestDeparture from where it is now. That takes some three times as long as all the rest.
-    void AskBeforeEdits();
+    // farther than the LargestDeparture from where it is now.
+    void KeepClear();
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
     void ReMeshLocally();  // flips edges, if the input asks for it
@@ -56,7 +57,8 @@ private:
     bool TryCollapse(iS3_EdgeForReduce& edge);
     bool StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position);
     bool StaysClear(Triangle& t1, Triangle& t2);
-    bool StaysNear(const GPolyEdgeCollapse::TriangleList& changed);
+    bool AreInNarrowPlace(const GPolyEdgeCollapse::TriangleList& triangles) const;
+    bool StaysNear(const GPolyEdgeCollapse::TriangleList& changed, const MeshVertex* hub);
 
     double SquareLimit(double deviation) const;
 
@@ -64,7 +66,8 @@ private:
     const double m_Accuracy;  // allowed beyond all deviations
     const Mode m_Mode;
     std::unique_ptr<Data::Surface::Details::CrossingSearch> m_Crossings;  // null: edits are made without asking
-    std::unique_ptr<GPolyhedron> m_Former;                                // as is this
+    std::unique_ptr<Data::Surface::Details::BoxTree> m_NarrowPlaces;      // as are these
+    std::unique_ptr<GPolyhedron> m_Former;
     std::unique_ptr<Data::Primitive::TriangleSearchOctree> m_InFormer;
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
@@ -83,7 +86,7 @@ inline constexpr double LargestDeparture = 3.0;
 
 // All steps of a ReduceDeviation, once, for callers who look after the result: a failure leaves the mesh half reduced.
 ReduceDeviation::Output ReduceOnce(Data::Surface::Mesh& mesh, const ReduceDeviation::Input& input,
-                                   bool asksFirst = false);  // see AskBeforeEdits
+                                   bool keepsClear = true);  // see KeepClear
 
 // Fills the records of the selected triangles, and those of their selected vertices.
 void InitExtraDataTriangleAndVertices(Data::Surface::Mesh& mesh, Reduce_Internal::Mode mode);

@@ -26,6 +26,7 @@
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/repair/OverlappingTriangles_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
@@ -475,6 +476,18 @@ std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<
     std::vector<std::uint32_t> all(mesh.Triangles.size());
     std::iota(all.begin(), all.end(), 0u);
     return Tree(mesh, all, progress).FindNarrow(reachAt);
+}
+
+BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach) {
+    std::vector<std::uint32_t> places = FindNarrow(
+        mesh, [reach](const Triangle&) { return reach; }, nullptr);
+    for (const Triangle* const t : mesh.Triangles)
+        if (std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor)) places.push_back(t->TableIndex);
+    return BoxTree(places, [&](std::uint32_t t) {
+        GBBox box;
+        for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) box.Update(v->Position);
+        return Widened(box, reach);
+    });
 }
 
 bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {

@@ -11,6 +11,8 @@
 
 namespace kyl::Data::Surface::Details {
 
+class BoxTree;
+
 // Whether none of these triangles, given by their indices, crosses another one of them; then GetIntersections finds
 // nothing there, either. False may also mean that they only touch, or that too many lie in one place for a quick
 // answer. Needs no octree.
@@ -30,6 +32,10 @@ std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<s
 // that move it by less can make it cross there, and hardly anywhere else. The reach is asked of some triangles.
 std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<double(const Triangle&)>& reachAt,
                                       Thermometer* progress);
+
+// Boxes around all places where edits that move the surface by less than the reach may make it cross itself: around the
+// narrow ones, and where it ends, perhaps just before another sheet.
+BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach);
 
 // The pairs that GetIntersections finds, as far as one of the two is marked, by their indices in ascending order. Looks
 // only at these triangles, among which must be all whose boxes meet that of a marked one. Needs no octree.

@@ -35,7 +35,8 @@ void Reduce(GPolyhedron& piece, const ReduceInput& in, double deviation) {
     StopGauge onlyForStop(in.ProgressBar);
     input.ProgressBar = in.ProgressBar ? &onlyForStop : nullptr;
     Mesh handle(&piece, Conversion::DontTakeOwnership());
-    Algo::Deformation::ReduceOnce(handle, input);  // other pieces hold on to this one: no copy could take its place
+    // Other pieces hold on to this one, and it to them: no copy could take its place, nor tell where it was.
+    Algo::Deformation::ReduceOnce(handle, input, /*keepsClear=*/false);
     ThrowIfStopped(in.ProgressBar);
 }
 
