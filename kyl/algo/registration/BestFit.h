@@ -10,9 +10,10 @@
 // is then mostly well above the noise of the points. But those of one side of a thin wall fit either side, unless they
 // have scanning directions: give the cloud the scanner's place, by GCloud::NewPatch. And a plate fits anywhere in its
 // plane, but for the points of its narrow sides, so it must start nearer to its place than the MaxDistance. Sides lower
-// than three spacings of the points don't show, and hold nothing: then it stays off as it started, or slides by some
-// spacings. Component 0 keeps its placement. Points find no partner on the border or a sharp edge of a mesh, at the end
-// of a polyline, or where the normals differ by more than 45 degrees, nor beyond the border of a cloud.
+// than four spacings of the points, or a thirtieth of the plate's length, may not show: then it stays off as it
+// started, or slides by some spacings. Component 0 keeps its placement. Points find no partner on the border or a sharp
+// edge of a mesh, at the end of a polyline, or where the normals differ by more than 45 degrees, nor beyond the border
+// of a cloud.
 //
 // MaxDistance need only cover the way to go. Points that end much farther from their partners than most do, such as
 // strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller
