@@ -11,23 +11,13 @@ namespace kyl::Algo::MeshHealing::Details {
 
 using Data::Surface::Details::HarmJudge;
 
-namespace {
-
-bool HasDoneHarm(const GPolyhedron& former, const GPolyhedron& mesh, double reach, Thermometer* progress) {
-    StopGauge onlyForStop(progress);
-    if (std::isfinite(reach) && !HarmJudge(former, reach).FindAdded(mesh, &onlyForStop).empty()) return true;
-    return !HarmJudge(former, 0.0).FindTwisted(mesh, progress).empty();
-}
-
-}  // namespace
-
 void EditWithoutHarm(Mesh& mesh, Thermometer* progress,
-                     const std::function<void(bool isCareful, Thermometer* progress)>& work, double reach) {
+                     const std::function<void(bool isCareful, Thermometer* progress)>& work) {
     ProgressStages stages(progress, {18, 1, 1});  // the last is seldom needed, but then takes longest
     GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
     work(/*isCareful=*/false, stages.Next());
     ThrowIfStopped(progress);
-    const bool isHarmful = HasDoneHarm(former, mesh.Convert(), reach, stages.Next());
+    const bool isHarmful = !HarmJudge(former, 0.0).FindTwisted(mesh.Convert(), stages.Next()).empty();
     ThrowIfStopped(progress);
     Thermometer* const again = stages.Next();
     if (!isHarmful) return;
