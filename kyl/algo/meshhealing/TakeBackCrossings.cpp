@@ -105,7 +105,7 @@ void Merge(const Pairs& added, Pairs& pairs) {
 
 }  // namespace
 
-void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
+bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
     const auto isClear = [&](const std::vector<unsigned>& triangles) {
         ThrowIfStopped(progress);
         if (!FindFoldedPairs(mesh).empty()) return false;
@@ -113,7 +113,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         return Data::Surface::Details::IsSurelyClear(mesh, triangles, &check);
     };
     const std::vector<unsigned> inReach = FindTrianglesInReach(mesh, formerPlaces);
-    if (inReach.empty() || isClear(inReach)) return;
+    if (inReach.empty() || isClear(inReach)) return true;
     auto [copy, code] = MeshToolbox::GetSubMesh::Compute(
         {Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach, /*KeepTextures=*/false});
     if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
@@ -134,7 +134,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     for (const MeshVertex* const v : part.Vertices) isMoved[v->TableIndex] = v->Position != former[v->TableIndex];
     Pairs crossings = findCrossingPairsOf(WithNeighbors(part, WithCorners(part, isMoved)));
     Pairs folds = FindFoldedPairs(part);
-    if (crossings.empty() && folds.empty()) return;
+    if (crossings.empty() && folds.empty()) return false;
 
     const auto isDeep = [&, depth = Rounding * part.GetMaxDimension()](const Pairs::value_type& pair) {
         const auto cornersOf = [&](std::uint32_t i) {
@@ -204,6 +204,7 @@ void TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     for (const Triangle* const t : changed)
         for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
+    return false;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

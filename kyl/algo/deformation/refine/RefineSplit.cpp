@@ -73,7 +73,8 @@ void FlattenCrossingCurves(GPolyhedron& mesh, const Records& records, const Edge
     std::vector<GPointDouble> onEdges, onCurves;
     for (const MeshVertex* const v : mesh.Vertices) onCurves.push_back(v->Position);
     onEdges = onCurves;
-    for (const auto& [v, place] : splitter.GetOrigins()) onEdges[v->TableIndex] = place;
+    for (const EdgeSplitter::Origin& origin : splitter.GetOrigins())
+        onEdges[origin.New->TableIndex] = origin.GetPlace();
     MeshHealing::Details::TakeBackCrossings(mesh, onEdges, progress);
     ForEach(mesh.Triangles, [&](const Triangle& t) {
         TriangleRecord* const record = records.Of(t);

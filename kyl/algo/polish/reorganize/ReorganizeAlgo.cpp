@@ -17,6 +17,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -241,7 +242,7 @@ void Reorganise2(const GPolyhedron& mesh, Triangles triangles, unsigned maximumP
         const MeshEdit edit(const_cast<GPolyhedron&>(mesh), attached.GetMembers());
         if (progress) progress->Progress(0.0, ProgressMode::Increment);  // a stop may wait since before
         std::optional<FlipChain> chain;
-        if (crossings) chain.emplace(*crossings);
+        if (crossings) chain.emplace([crossings](const auto& changed) { return crossings->Accept(changed); });
         Measure(attached.GetMembers(), nullptr, chain ? &*chain : nullptr, nullptr);
         if (progress) progress->Progress(0.0, ProgressMode::Increment);
         Flip(attached.GetMembers(), {maximumPasses, neighbourLevel, minimumAngle, direction}, progress);

@@ -5,9 +5,12 @@
 // triangles out of it before.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <deque>
+#include <functional>
+#include <limits>
 #include <vector>
 
 #include "kyl/data/primitive/Triangle.h"
@@ -15,15 +18,18 @@
 #include "kyl/Fwd.h"
 #include "kyl/math/GVector3.h"
 
-namespace kyl::Data::Surface::Details {
-class CrossingSearch;
-}
-
 namespace kyl::Algo::Polish {
 
+// Asked about flips before they stay.
 struct FlipChain {
-    Data::Surface::Details::CrossingSearch& Crossings;     // of the whole mesh
-    std::vector<Data::Primitive::Triangle*> Changed = {};  // by the flips so far, two by each
+    using Triangle = Data::Primitive::Triangle;
+    std::function<bool(const std::vector<Triangle*>&)> Accept;
+    std::vector<Triangle*> Changed = {};    // by the flips so far, two by each
+    std::vector<char> NarrowVertices = {};  // by table index: passes ask only about flips beside these
+
+    bool IsNarrow(const Triangle* t) const {
+        return std::ranges::any_of(t->Vertex, [this](const auto* v) { return NarrowVertices[v->TableIndex]; });
+    }
 };
 
 class BorderLinks;
@@ -73,7 +79,9 @@ struct iS3_ReorgInfoTri {
     // Where the vertices came from, by their table indices; borrowed. With it, the triangles that flips make would face
     // the right way there, too: so vertices may go back.
     const std::vector<GPointDouble>* FormerPlaces = nullptr;
-    FlipChain* Chain = nullptr;  // borrowed; with it, no flips make triangles cross or lie on each other
+    FlipChain* Chain = nullptr;                                  // borrowed; flips that it doesn't accept go back
+    double MovedBy = 0.0;                                        // how far flips have moved the surface here
+    double MostMoved = std::numeric_limits<double>::infinity();  // and may
     // Each has a byte of its own, so that threads may write different ones.
     bool IsSettled = false;  // for callers that sweep until nothing changes; a flip nearby clears it
     bool IsFlipped = false;
@@ -146,14 +154,14 @@ struct iS3_ReorgInfoTri {
     // One pass of flips at the worse ones of these triangles, which are all of their mesh that have records, with
     // current normals. Edge marks stay. False when there are no patches.
     static bool FlipWorstEdges(const std::vector<Triangle*>& triangles, Triangle* seed, int budget,
-                               double parallelTolerance, General::Thermometer* progress);
+                               double parallelTolerance, General::Thermometer* progress, FlipChain* chain = nullptr);
     struct ReorgResult {
         enum : short { Done = 0, NoPatches = 2, Exception = -1 };
     };
     // The same for all triangles that have records, if any; free edges count too. Flips start only at edges of the
     // triangles from that index on. Gives a ReorgResult.
     static short MakeReorg(GPolyhedron& mesh, short budget, double parallelTolerance, General::Thermometer* progress,
-                           unsigned firstIndex);
+                           unsigned firstIndex, FlipChain* chain = nullptr);
 };
 
 // An edge that may be flipped, in a ring of such. The ring of a triangle has its edges in their order.

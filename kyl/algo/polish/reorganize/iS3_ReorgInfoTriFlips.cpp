@@ -6,6 +6,7 @@
 //      \ t2 /           \ | /
 //        B                B           The chain goes on at the edges P B and B Q.
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
 #include <optional>
@@ -16,10 +17,11 @@
 #include "kyl/data/primitive/JoinedVertices_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/repair/CrossingSearch_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Angles.h"
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/math/Trigo.h"
 
 namespace kyl::Algo::Polish {
@@ -182,8 +184,8 @@ public:
         GVector3 normal1, normal2;
         if (normal1.VectProdParal(r2.EdgeDir[j1], diagonal, parallelTolerance) ||
             normal2.VectProdParal(diagonal, r1.EdgeDir[e1], parallelTolerance) ||
-            !FacesRightWay(normal1, normal2, direction) || !WouldFaceRightWayBefore(parallelTolerance) ||
-            Data::Surface::IsSeam(t1, e))
+            !FacesRightWay(normal1, normal2, direction) || !(MovesBy(diagonal) <= r1.MostMoved) ||
+            !WouldBeSoundBefore(parallelTolerance) || Data::Surface::IsSeam(t1, e))
             return false;
 
         const double before = ValuesAround(r1, e, r2, j, depth);
@@ -249,17 +251,34 @@ private:
         return direction || (bothFace(r1.Normal, 0.0) && bothFace(r2.Normal, 0.0));
     }
 
-    // The same with the vertices where they came from. There the right way is that of the two together.
-    bool WouldFaceRightWayBefore(double parallelTolerance) const {
+    // Between the old edge and the new one, and with all flips before.
+    double MovesBy(const GVector3& diagonal) const {
+        if (r1.MostMoved == NoLimit) return 0.0;
+        const GVector3 across = Cross(r1.EdgeDir[e], diagonal).Normalized();
+        return std::max(r1.MovedBy, r2.MovedBy) + std::abs(Dot(across, a.Position - t1.Vertex[e]->Position));
+    }
+
+    // The same with the vertices where they came from. There the right way is that of the two together, and neither may
+    // lie on a triangle beside it.
+    bool WouldBeSoundBefore(double parallelTolerance) const {
         if (!r1.FormerPlaces) return true;
-        const auto placeOf = [this](const MeshVertex& v) { return (*r1.FormerPlaces)[v.TableIndex]; };
-        const GPointDouble p = placeOf(*t1.Vertex[e]), q = placeOf(*t2.Vertex[j]);
-        const GVector3 across = placeOf(a) - placeOf(b), both = Cross(q - p, across);
-        const auto faces = [&](const GVector3& u, const GVector3& v) {
+        const auto placeOf = [this](const MeshVertex* v) { return (*r1.FormerPlaces)[v->TableIndex]; };
+        const GPointDouble p = placeOf(t1.Vertex[e]), q = placeOf(t2.Vertex[j]);
+        const GVector3 across = placeOf(&a) - placeOf(&b), both = Cross(q - p, across);
+        const auto isSound = [&](const GVector3& u, const GVector3& v, const Triangle* before, const Triangle* behind) {
             GVector3 normal;
-            return !normal.VectProdParal(u.Normalized(), v.Normalized(), parallelTolerance) && Dot(normal, both) > 0.0;
+            if (normal.VectProdParal(u.Normalized(), v.Normalized(), parallelTolerance) || !(Dot(normal, both) > 0.0))
+                return false;
+            return std::ranges::none_of(std::array{before, behind}, [&](const Triangle* n) {
+                return n &&
+                       Data::Surface::Details::LieOnEachOther(
+                           normal, GVector3(placeOf(n->Vertex[0]), placeOf(n->Vertex[1]), placeOf(n->Vertex[2]), true));
+            });
         };
-        return faces(placeOf(b) - p, across) && faces(across, placeOf(a) - q);
+        constexpr double Farther = 3.0;  // than vertices leave of the way: they may go back a part of theirs
+        return isSound(placeOf(&b) - p, across, t1.Neighbor[e2], t2.Neighbor[j1]) &&
+               isSound(across, placeOf(&a) - q, t1.Neighbor[e1], t2.Neighbor[j2]) &&
+               !(std::abs(Dot(both.Normalized(), placeOf(&a) - p)) > Farther * r1.MostMoved);
     }
 
     // False when a triangle around the two doesn't link back. Borders are followed along the links when edges are
@@ -272,6 +291,7 @@ private:
     }
 
     void Measure(const GVector3& diagonal, const GVector3& normal1, const GVector3& normal2) {
+        r1.MovedBy = r2.MovedBy = MovesBy(diagonal);
         r1.Normal = normal1;
         r2.Normal = normal2;
         r1.EdgeDir[e] = m_Old2->Info.EdgeDir[j1];
@@ -378,7 +398,7 @@ double FollowChain(const Flip& flip, iS3_ReorgEdge& node, int budget, int depth,
                                          parallelTolerance, direction);
     // Nearly all flips are undone soon. So the search is only asked where a chain ends that will stay.
     const bool isEnd = result <= 0.0 && chain && chain->Changed.size() == length;
-    if (isEnd && !chain->Crossings.Accept(chain->Changed)) result = Harmful;
+    if (isEnd && !chain->Accept(chain->Changed)) result = Harmful;
     if (!(result <= 0.0)) {
         if (isMoved) behind.Tri = &flip.t1, behind.Edge = std::uint8_t(flip.e1);
         before.IsDone = wasBeforeDone;

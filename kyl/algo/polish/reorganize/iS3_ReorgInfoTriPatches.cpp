@@ -126,7 +126,7 @@ double Threshold(const Triangles& triangles) {
 // refresh(list) brings the values of these triangles' edges up to date. False when there are no patches.
 template <class Refresh>
 bool FlipInPatches(const Triangles& triangles, Triangle* seed, int budget, double parallelTolerance,
-                   Thermometer* progress, const Refresh& refresh) {
+                   Thermometer* progress, FlipChain* chain, const Refresh& refresh) {
     ProgressStages stages(progress, {2, 6, 2});
     stages.Next();
     refresh(triangles);
@@ -143,6 +143,9 @@ bool FlipInPatches(const Triangles& triangles, Triangle* seed, int budget, doubl
     Patches patches;
     if (Record::CreatePatchesFromMesh(triangles, seed, groups, patches) != 0) return false;
     Triangles& separators = patches[PatchCount];
+    for (Triangle* const t : triangles)  // whoever is asked must know of all flips before
+        if (chain && chain->IsNarrow(t) && !std::exchange(groups[t->TableIndex].IsSeparator, true))
+            separators.push_back(t);
     {
         const FrozenEdges frozen(separators);
         ParallelForEach(
@@ -151,7 +154,9 @@ bool FlipInPatches(const Triangles& triangles, Triangle* seed, int budget, doubl
     stages.Next();
     Record::ExpandSeparators(separators, budget, groups);
     refresh(separators);
+    for (const Triangle* const t : triangles) Record::Of(t)->Chain = chain;
     flip(separators);
+    for (const Triangle* const t : triangles) Record::Of(t)->Chain = nullptr;
     return true;
 }
 
@@ -209,20 +214,21 @@ void Record::ExpandSeparators(Triangles& separators, int budget, TriangleGroups&
 }
 
 bool Record::FlipWorstEdges(const Triangles& triangles, Triangle* seed, int budget, double parallelTolerance,
-                            Thermometer* progress) {
-    return FlipInPatches(triangles, seed, budget, parallelTolerance, progress, RefreshEdgeValues);
+                            Thermometer* progress, FlipChain* chain) {
+    return FlipInPatches(triangles, seed, budget, parallelTolerance, progress, chain, RefreshEdgeValues);
 }
 
 short Record::MakeReorg(GPolyhedron& mesh, short budget, double parallelTolerance, Thermometer* progress,
-                        unsigned firstIndex) {
+                        unsigned firstIndex, FlipChain* chain) {
     return RunAlgorithm(short(ReorgResult::Exception), [&]() -> short {
         Triangles triangles;
         std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(triangles), Of);
         if (triangles.empty()) return ReorgResult::Done;
         const auto refresh = [firstIndex](const Triangles& list) { ComputeEdgeValuesFrom(firstIndex, list); };
         Triangle* const seed = FindFarthestTriangle(mesh, triangles);
-        return FlipInPatches(triangles, seed, budget, parallelTolerance, progress, refresh) ? ReorgResult::Done
-                                                                                            : ReorgResult::NoPatches;
+        return FlipInPatches(triangles, seed, budget, parallelTolerance, progress, chain, refresh)
+                   ? ReorgResult::Done
+                   : ReorgResult::NoPatches;
     });
 }
 

@@ -196,14 +196,14 @@ std::vector<MeshVertex*> EdgeSplitter::Split(const std::function<void(std::span<
     return added;
 }
 
-std::vector<std::pair<MeshVertex*, GPointDouble>> EdgeSplitter::GetOrigins() const {
-    std::vector<std::pair<MeshVertex*, GPointDouble>> origins;
+std::vector<EdgeSplitter::Origin> EdgeSplitter::GetOrigins() const {
+    std::vector<Origin> origins;
     for (const auto& cut : m_Cuts) {
         for (int k = 0; k < 3 && cut; ++k) {
             const Cut* const next = CutOf(cut->Neighbor[k]);
             if (!cut->Middle[k] || (next && next->Whole->TableIndex < cut->Whole->TableIndex)) continue;
-            const GPointDouble &a = cut->Vertex[k]->Position, &b = cut->Vertex[NextCorner(k)]->Position;
-            origins.emplace_back(cut->Middle[k], a + Data::Surface::ShareAt(a, b, cut->Middle[k]->Position) * (b - a));
+            MeshVertex *const from = cut->Vertex[k], *const to = cut->Vertex[NextCorner(k)], *const v = cut->Middle[k];
+            origins.push_back({v, from, to, Data::Surface::ShareAt(from->Position, to->Position, v->Position)});
         }
     }
     return origins;

@@ -8,7 +8,6 @@
 #include <functional>
 #include <memory>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
@@ -40,8 +39,18 @@ public:
     // RefinementState; halves may be split again, and inner edges are new.
     std::vector<MeshVertex*> Split(iS3_ReorgInfoTri::Table& records);
 
-    // Afterwards: the new vertices, and where on the former surface each has what it carries from.
-    std::vector<std::pair<MeshVertex*, GPointDouble>> GetOrigins() const;
+    // A new vertex, and the edge on which it has what it carries from.
+    struct Origin {
+        MeshVertex* New;
+        const MeshVertex *From, *To;
+        double Share;  // of the way
+
+        GPointDouble PlaceBetween(const GPointDouble& from, const GPointDouble& to) const {
+            return from + Share * (to - from);
+        }
+        GPointDouble GetPlace() const { return PlaceBetween(From->Position, To->Position); }
+    };
+    std::vector<Origin> GetOrigins() const;  // after Split
 
 private:
     struct Cut;

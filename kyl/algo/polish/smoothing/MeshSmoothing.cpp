@@ -5,23 +5,22 @@
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cmath>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
 #include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
+#include "kyl/algo/polish/smoothing/WayBack_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -37,6 +36,7 @@ using Data::Surface::DuringWork;
 using Data::Surface::KeepCarriedData;
 using Data::Surface::MeshEdit;
 using Data::Surface::ScratchClaim;
+using Data::Surface::Details::WorkOn;
 using ExitCode = MeshSmoothing::ExitCode;
 using Input = MeshSmoothing::Input;
 using NormalUpdate = MeshCore::NormalUpdate;
@@ -90,8 +90,13 @@ constexpr std::uint32_t WorthLists = 3;  // iterations, for the lists of the tri
 // The records of one call, and the edit of the triangles that change. Its steps give false when they fail.
 class Smoother {
 public:
-    Smoother(MeshCore& mesh, const Input& in, const Mesh& reference)
-        : m_Mesh(mesh), m_In(in), m_Reference(reference), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
+    Smoother(MeshCore& mesh, const Input& in, const Mesh& reference, WayBack* wayBack)
+        : m_Mesh(mesh),
+          m_In(in),
+          m_Reference(reference),
+          m_WayBack(wayBack),
+          m_VertexScratch(mesh),
+          m_TriangleScratch(mesh) {}
 
     bool Smooth() {
         const bool isRefining = IsRefining(m_In);
@@ -201,25 +206,18 @@ private:
         if (!m_In.NeighborLevel) return true;
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
         EdgeMarks kept(m_Mesh);
-        // What the vertices leave of the way.
-        const double mostHeight = HasReach(m_In) ? (SlackOfTriangles - 1.0) * m_In.MaxDistance : NoLimit;
-        MarkKeptEdges(kept, m_SharpCosine, mostHeight);
-        if (HoldsNewTriangles(m_In)) KeepWayBack();
+        MarkSharpEdges(kept, m_SharpCosine);
+        if (m_WayBack && HasReach(m_In))
+            for (iS3_ReorgInfoTri& record : m_TriangleRecords) {
+                record.FormerPlaces = &m_WayBack->GetPlaces();  // vertices go back towards them, as the distance asks
+                record.MostMoved = (SlackOfTriangles - 1.0) * m_In.MaxDistance;  // what the vertices leave of the way
+            }
         StopGauge onlyForStop(m_In.Thermo);
-        const short result = iS3_ReorgInfoTri::MakeReorg(
-            m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value), &onlyForStop, firstIndex);
+        const short result =
+            iS3_ReorgInfoTri::MakeReorg(m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value),
+                                        &onlyForStop, firstIndex, m_WayBack ? m_WayBack->GuardFlips() : nullptr);
         ThrowIfStopped(&onlyForStop);
         return result == iS3_ReorgInfoTri::ReorgResult::Done;
-    }
-
-    // At the end, vertices go back towards their first places, as far as the distance asks. Flips mustn't bar that way.
-    void KeepWayBack() {
-        m_FormerPlaces.clear();
-        for (const MeshVertex* const v : m_Mesh.Vertices) {
-            const auto* const record = iS3_SmoothInfoVrtx::Of(v);
-            m_FormerPlaces.push_back(record ? record->OriginalPosition : v->Position);
-        }
-        for (iS3_ReorgInfoTri& record : m_TriangleRecords) record.FormerPlaces = &m_FormerPlaces;
     }
 
     // After vertices have moved, the edges that were left whole get another look.
@@ -228,8 +226,9 @@ private:
         m_Mesh.UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
         iS3_ReorgInfoTri::ResetParamForRefine(m_Mesh, hasMoved);
         DetectEdges();
-        RefineTriangles(m_Mesh, m_In.RefineMaxAngle ? std::cos(m_In.RefineMaxAngle->Value) : -1.0,
-                        DeviationShare * m_In.RefineDeviation, m_VertexRecords, m_TriangleRecords);
+        const auto added = RefineTriangles(m_Mesh, m_In.RefineMaxAngle ? std::cos(m_In.RefineMaxAngle->Value) : -1.0,
+                                           DeviationShare * m_In.RefineDeviation, m_VertexRecords, m_TriangleRecords);
+        if (m_WayBack) m_WayBack->Add(added);
     }
 
     bool RefineToTheEnd(Thermometer* progress) {
@@ -247,11 +246,11 @@ private:
     MeshCore& m_Mesh;
     const Input& m_In;
     const Mesh& m_Reference;
+    WayBack* const m_WayBack;  // null for a step
     ScratchClaim<MeshVertex> m_VertexScratch;
     ScratchClaim<Triangle> m_TriangleScratch;
     iS3_SmoothInfoVrtx::Table m_VertexRecords;
     iS3_ReorgInfoTri::Table m_TriangleRecords;
-    std::vector<GPointDouble> m_FormerPlaces;
     const std::uint32_t m_FormerCount = m_Mesh.Vertices.size();
     bool m_IsNearlyAll = false;
     const double m_SharpCosine = SharpCosineOf(m_In.RefineSharpEdgeAngle.value_or(Unit::Radian()));
@@ -259,8 +258,8 @@ private:
     std::optional<MeshEdit> m_Edit;
 };
 
-bool Smooth(MeshCore& mesh, const Input& in, const Mesh& reference) {
-    Smoother smoother(mesh, in, reference);
+bool Smooth(MeshCore& mesh, const Input& in, const Mesh& reference, WayBack* wayBack) {
+    Smoother smoother(mesh, in, reference, wayBack);
     bool isDone = false;
     try {
         isDone = smoother.Smooth();
@@ -292,74 +291,20 @@ bool Decimate(Mesh& mesh, const Input& in) {
     return result.ExitCode != MeshQuickReduce::ExitCode::UnexpectedError;
 }
 
-std::vector<GPointDouble> PlacesOf(const Mesh& mesh) {
-    std::vector<GPointDouble> places;
-    places.reserve(mesh.GetVertexCount());
-    for (const MeshVertex* const v : mesh.GetVertices()) places.push_back(v->Position);
-    return places;
-}
-
-// The mesh keeps its triangles. Each vertex is judged by itself, and at the end all together.
-bool SmoothInPlace(Mesh& mesh, const Input& in, const Mesh& reference) {
-    const std::vector<GPointDouble> places = PlacesOf(mesh);
-    ScopeBase restore([&] {  // after a failure or a stop
-        const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);
-        for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];
-        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { mesh.UpdateNormals(); });
-    });
-    using namespace MeshHealing::Details;
-    const double takingBack = (in.Thermo && MayHaveFolds(mesh.Convert()) ? LongerWithFolds : 1.0) * TakingBackTime;
-    ProgressStages stages(in.Thermo, {AttachingTime + in.Intensity * GetIterationTime(in), takingBack});
+// Each vertex is judged by itself. What went too far or makes triangles cross is taken back at the end.
+bool SmoothSoundly(Mesh& mesh, const Input& in, const Mesh& reference) {
+    ProgressStages stages(in.Thermo, {AttachingTime + in.Intensity * GetIterationTime(in), TakingBackTime});
     Input ofSmoothing = in;
     ofSmoothing.Thermo = stages.Next();
-    if (!Smooth(mesh.Convert(), ofSmoothing, reference)) return false;
+    WayBack wayBack(mesh.Convert(), in.NeighborLevel || IsRefining(in));
+    if (!Smooth(mesh.Convert(), ofSmoothing, reference, &wayBack)) return false;
     ThrowIfStopped(in.Thermo);
-
     Thermometer* const progress = stages.Next();
-    if (HasReach(in)) {
-        assert(mesh.GetVertexCount() == places.size());
-        TakeBackDepartures(mesh.Convert(), places, reference, /*isFormerMesh=*/!in.OriginalMesh,
-                           SlackOfTriangles * in.MaxDistance, progress);
-    }
-    TakeBackCrossings(mesh.Convert(), places, progress);
-    restore.Drop();
-    return true;
-}
-
-// With flips and splits, most faults have no way back: all is done again, and leaves their surroundings out.
-bool SmoothWithNewTriangles(Mesh& mesh, const Input& in, const Mesh& reference, bool isStep) {
-    constexpr double Closely = 0.2;  // of an edge: then some triangles mostly leave the surface by more
-    const bool isHeldClosely = HasReach(in) && in.MaxDistance < Closely * mesh.ComputeAverageEdgeLength(false);
-    const MeshHealing::Details::RedoRules rules{.Reach = HasReach(in) ? SlackOfTriangles * in.MaxDistance : 0.0,
-                                                .IsHeldToReach = HoldsNewTriangles(in),
-                                                .KeepsSurface = HoldsNewTriangles(in),
-                                                .ProgressBar = in.Thermo,
-                                                .FurtherRounds = isHeldClosely ? 0.33 : 0.1};
-    const MeshEdit edit(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);  // once, not after each step
-    const std::vector<GPointDouble> formerPlaces = PlacesOf(mesh);
-    Input ofRound = in;
-    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
-        ofRound.Thermo = progress;
-        std::vector<MeshVertex*> kept;
-        for (std::uint32_t i = 0; i < stays.size(); ++i)
-            if (stays[i] && mesh.GetVertex(i).GetAttribSelect()) kept.push_back(&mesh.GetVertex(i));
-        const ScopeBase selectAgain([&kept] {
-            for (MeshVertex* const v : kept) v->SetAttribSelect(1);
-        });
-        for (MeshVertex* const v : kept) v->SetAttribSelect(0);
-        // Only an exception brings the mesh back as it was.
-        if (!Smooth(mesh.Convert(), ofRound, reference))
-            throw Exception::E_Exception("The edges could not be flipped.");
-        if (!HoldsNewTriangles(in)) return;
-        std::vector<GPointDouble> places = PlacesOf(mesh);  // new vertices stay
-        assert(places.size() >= formerPlaces.size());
-        std::ranges::copy(formerPlaces, places.begin());
-        MeshHealing::Details::TakeBackDepartures(mesh.Convert(), places, reference, /*isFormerMesh=*/true, rules.Reach,
+    if (HasReach(in))
+        MeshHealing::Details::TakeBackDepartures(mesh.Convert(), wayBack.GetPlaces(), reference,
+                                                 /*isFormerMesh=*/!in.OriginalMesh, SlackOfTriangles * in.MaxDistance,
                                                  progress);
-    };
-    if (!isStep) return MeshHealing::Details::RedoWithoutHarm(mesh, rules, work);
-    work({}, in.Thermo);
-    return true;
+    return wayBack.TakeBackHarm(progress);
 }
 
 ExitCode Run(const Input& in, Mesh& mesh, bool isStep) {
@@ -387,11 +332,13 @@ ExitCode Run(const Input& in, Mesh& mesh, bool isStep) {
     ScopeBase carried;
     if (!isStep && !in.OriginalMesh && (onlyMoves || IsLimited(in, MeshSmoothing::DistanceMode::Projection)))
         carried = KeepCarriedData(mesh.Convert(), onlyMoves ? DuringWork::OnlyMoved : DuringWork::SetAside);
-    std::optional<MeshEdit> edit;  // brings the octree back behind the decimation
-    if (IsRefining(in)) edit.emplace(mesh.Convert());
-    if (!(makesTriangles ? SmoothWithNewTriangles(mesh, ofSmoothing, reference, isStep)
-                         : SmoothInPlace(mesh, ofSmoothing, reference)))
-        return ExitCode::SmoothingFailed;
+    std::optional<MeshEdit> edit;  // brings the octree back behind the decimation, and not after each step
+    if (makesTriangles) edit.emplace(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);
+    const bool isDone =
+        isStep && makesTriangles
+            ? Smooth(mesh.Convert(), ofSmoothing, reference, nullptr)
+            : WorkOn(mesh, {}, [&](Mesh& whole) { return SmoothSoundly(whole, ofSmoothing, reference); });
+    if (!isDone) return ExitCode::SmoothingFailed;
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;
     return ExitCode::Success;

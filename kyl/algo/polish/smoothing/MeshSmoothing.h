@@ -3,9 +3,9 @@
 //     MeshSmoothing::Compute({.Intensity = 10, .MaxDistance = 0.05, .NeighborLevel = 2}, {mesh});
 //
 // Each iteration moves the vertices towards the mean of their neighbours, but turns no triangle by more than 30 degrees
-// in doing so. Without flips and refinement, they go less far where triangles would come to cross, as in thin walls.
-// Edges sharper than a RefineSharpEdgeAngle stay, and so do free borders unless they are to be smoothed. Vertices keep
-// their indices unless the mesh has to be decimated; new ones come behind them.
+// in doing so. They go less far where triangles would come to cross, as in thin walls, and edges stay where a flip
+// would. Edges sharper than a RefineSharpEdgeAngle stay, too, and so do free borders unless they are to be smoothed.
+// Vertices keep their indices unless the mesh has to be decimated; new ones come behind them.
 //
 // Textures, colours and extra data stay in their places where a MaxDistance holds the vertices to the mesh as it was,
 // and where nothing but inner vertices moves. Else they go with the vertices, and follow flips and splits. Afterwards
@@ -37,8 +37,8 @@ public:
         // rounds the corners of a sheet, whatever the MaxDistance: it doesn't hold them as long as they slide on it.
         bool SmoothFreeBorders = false;
         // How far an iteration may leave a vertex; negative for no limit. What the last refinement adds isn't held to
-        // it. No place of a triangle ends farther than some 1.8 times that from the surface, nor the other way round;
-        // with flips or refinement, only if there is no OriginalMesh. But with 0, vertices only slide on it.
+        // it. No place of a triangle ends farther than some 1.8 times that from the surface, nor the other way round.
+        // But with 0, vertices only slide on it.
         double MaxDistance = -1.0;
         std::optional<Data::Surface::Mesh> OriginalMesh = {};  // with a search octree; else the mesh as it comes in
         MeshSmoothing::DistanceMode DistanceMode = MeshSmoothing::DistanceMode::Projection;
@@ -70,9 +70,9 @@ public:
         TooManyTriangles = 2,  // at the start already
         OriginalMeshWithoutSearchTree = 3,
         // Broken links; a refinement to a deviation or an angle of 0 without MaximumTrianglesCount, which has no end; a
-        // negative Intensity that became unsigned; flips that make triangles cross whatever is left out, as now and
-        // then along the many edges of thin ribs; an error or a requested stop. The mesh is as it was, but for a
-        // decimation that failed.
+        // negative Intensity that became unsigned; flips or splits that have made triangles cross, as now and then
+        // where sheets meet in double edges; an error or a requested stop. The mesh is as it was, but for a decimation
+        // that failed.
         SmoothingFailed = 4,
     };
 

@@ -104,9 +104,12 @@ TEST(MeshSmoothing, TurnsNoTriangleByMoreThanThirtyDegrees) {
 TEST(MeshSmoothing, PushesNoSurfaceThroughAnother) {
     Mesh mesh = Shapes::Together(Shapes::Sphere(2), Shapes::Moved(Shapes::Sphere(2, 0.7), {0.27, 0.0, 0.0}));
     for (MeshVertex* const v : mesh.GetVertices()) v->SetAttribSelect((v->Position - GPointDouble()).Length() > 0.99);
-    const Mesh after = Smoothed(mesh, {.Intensity = 5});
-    EXPECT_FALSE(after.Convert().HasSelfIntersection(nullptr, nullptr));
-    EXPECT_LT(after.ComputeSurface(), 0.95 * mesh.ComputeSurface());
+    for (const Input& input : {Input{.Intensity = 5}, Input{.Intensity = 5, .NeighborLevel = 2},
+                               Input{.Intensity = 3, .NeighborLevel = 2, .RefineDeviation = 0.01}}) {
+        const Mesh after = Smoothed(mesh, input);
+        EXPECT_FALSE(after.Convert().HasSelfIntersection(nullptr, nullptr));
+        EXPECT_LT(after.ComputeSurface(), 0.98 * mesh.ComputeSurface());
+    }
 }
 
 TEST(MeshSmoothing, SurfacesThatCrossedBeforeAreSmoothedThereToo) {

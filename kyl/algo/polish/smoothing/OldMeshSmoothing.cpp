@@ -6,13 +6,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/ForEachRecord_internal.h"
-#include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing_internal.h"
+#include "kyl/algo/polish/smoothing/WayBack_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/CornerNormals_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -21,12 +19,12 @@
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/data/surface/TrianglesOfVertices_internal.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/foundation/WasNegative_internal.h"
 #include "kyl/math/Scalars_internal.h"
-#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -35,6 +33,7 @@ using Data::Surface::DuringWork;
 using Data::Surface::KeepCarriedData;
 using Data::Surface::MeshEdit;
 using Data::Surface::ScratchClaim;
+using Data::Surface::Details::WorkOn;
 
 namespace {
 
@@ -46,7 +45,8 @@ constexpr double NearlyAll = 0.95;     // of the vertices: from here on, all nor
 // The records of one call, and the edit of the triangles that change.
 class Smoother {
 public:
-    explicit Smoother(GPolyhedron& mesh) : m_Mesh(mesh), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
+    Smoother(GPolyhedron& mesh, WayBack* wayBack)
+        : m_Mesh(mesh), m_WayBack(wayBack), m_VertexScratch(mesh), m_TriangleScratch(mesh) {}
 
     void Attach() {
         bool isAllSelected = true;
@@ -91,16 +91,16 @@ public:
     ScopeBase Split(double lowAngle, double highAngle, double mostMoved, bool onlyMoveAfterwards,
                     Thermometer* progress) {
         const std::size_t before = m_Mesh.Vertices.size();
-        auto origins = SplitEdgesByDihedralAngle(m_Mesh, progress, lowAngle, highAngle, mostMoved, m_VertexRecords,
-                                                 m_TriangleRecords);
+        const auto origins = SplitEdgesByDihedralAngle(m_Mesh, progress, lowAngle, highAngle, mostMoved,
+                                                       m_VertexRecords, m_TriangleRecords);
         m_MovingCount += m_Mesh.Vertices.size() - before;
+        if (m_WayBack) m_WayBack->Add(origins);
         if (!onlyMoveAfterwards) return {};
-        const auto exchangePlaces = [&origins] {
-            for (auto& [v, place] : origins) std::swap(v->Position, place);
-        };
-        exchangePlaces();
+        std::vector<GPointDouble> places;
+        for (const EdgeSplitter::Origin& origin : origins)
+            places.push_back(std::exchange(origin.New->Position, origin.GetPlace()));
         ScopeBase carried = KeepCarriedData(m_Mesh, DuringWork::OnlyMoved);
-        exchangePlaces();
+        for (std::size_t i = 0; i < places.size(); ++i) origins[i].New->Position = places[i];
         return carried;
     }
 
@@ -142,9 +142,9 @@ public:
             m_Working = WorkingTriangles();
             m_Seed = iS3_ReorgInfoTri::FindFarthestTriangle(m_Mesh, m_Working);
         }
-        EdgeMarks kept(m_Mesh);
-        MarkKeptEdges(kept, FoldCosine, mostMoved);
-        return iS3_ReorgInfoTri::FlipWorstEdges(m_Working, m_Seed, budget, parallelTolerance, progress);
+        for (iS3_ReorgInfoTri& record : m_TriangleRecords) record.MostMoved = mostMoved;
+        return iS3_ReorgInfoTri::FlipWorstEdges(m_Working, m_Seed, budget, parallelTolerance, progress,
+                                                m_WayBack ? m_WayBack->GuardFlips() : nullptr);
     }
 
 private:
@@ -188,6 +188,7 @@ private:
     }
 
     GPolyhedron& m_Mesh;
+    WayBack* const m_WayBack;  // null for a step
     ScratchClaim<MeshVertex> m_VertexScratch;
     ScratchClaim<Triangle> m_TriangleScratch;
     iS3_SmoothInfoVtx::Table m_VertexRecords;
@@ -216,8 +217,8 @@ struct Settings {
     bool HasSplits() const { return HighAngle > LowAngle && Iterations > 0; }
 };
 
-Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
-    Smoother smoother(mesh);
+Code Smooth(GPolyhedron& mesh, const Settings& in, WayBack* wayBack, Thermometer* progress) {
+    Smoother smoother(mesh, wayBack);
     bool isGood = true;
     try {
         ScopeBase carried;
@@ -246,30 +247,18 @@ Code Smooth(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
     return isGood ? Done : Failed;
 }
 
-// The triangles stay the same, so vertices can go back one by one where some have come to cross.
-Code SmoothInPlace(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
-    std::vector<GPointDouble> places;
-    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
-    const Code code = Smooth(mesh, in, progress);
-    StopGauge onlyForStop(progress);
-    if (code == Done) MeshHealing::Details::TakeBackCrossings(mesh, places, &onlyForStop);
-    return code;
-}
-
-// With flips and splits, all is done again, and leaves out the surroundings of what has come to cross.
-Code SmoothWithNewTriangles(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
-    Code code = Done;
-    const auto work = [&](const std::vector<bool>& stays, Thermometer* ofRound) {
-        std::vector<MeshVertex*> kept;
-        for (std::uint32_t i = 0; i < stays.size(); ++i)
-            if (stays[i] && mesh.Vertices[i]->GetAttribSelect()) kept.push_back(mesh.Vertices[i]);
-        for (MeshVertex* const v : kept) v->SetAttribSelect(0);
-        code = Smooth(mesh, in, ofRound);
-        for (MeshVertex* const v : kept) v->SetAttribSelect(1);
-    };
+// Vertices go back one by one where triangles have come to cross.
+Code SmoothSoundly(GPolyhedron& mesh, const Settings& in, Thermometer* progress) {
+    Code code = Failed;
     Mesh handle(&mesh, Data::Conversion::DontTakeOwnership());
-    const bool isHarmless = MeshHealing::Details::RedoWithoutHarm(handle, {.ProgressBar = progress}, work);
-    return isHarmless ? code : Failed;
+    WorkOn(handle, {}, [&](Mesh&) {
+        WayBack wayBack(mesh, in.HasFlips() || in.HasSplits());
+        code = Smooth(mesh, in, &wayBack, progress);
+        StopGauge onlyForStop(progress);
+        if (code == Done && !wayBack.TakeBackHarm(&onlyForStop)) code = Failed;
+        return code == Done;
+    });
+    return code;
 }
 
 constexpr double WholeWay = 1.0, ParallelTolerance = 0.1;
@@ -282,7 +271,7 @@ unsigned SmoothOldWay(GPolyhedron& mesh, unsigned iterations, Thermometer* progr
     constexpr double NoLimit = 0.0;
     return Smooth(
         mesh, {WholeWay, iterations, iS3_SmoothInfoVtx::Free, NoLimit, NoFlips, ParallelTolerance, LowAngle, HighAngle},
-        progress);
+        nullptr, progress);
 }
 
 unsigned SmoothAlongNormals(GPolyhedron& mesh, unsigned iterations, double maximumDisplacement, int flipBudget,
@@ -290,7 +279,7 @@ unsigned SmoothAlongNormals(GPolyhedron& mesh, unsigned iterations, double maxim
     return Smooth(mesh,
                   {WholeWay, iterations, iS3_SmoothInfoVtx::AlongNormals, maximumDisplacement, flipBudget,
                    ParallelTolerance, LowAngle, HighAngle},
-                  progress);
+                  nullptr, progress);
 }
 
 unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations, int mode, double maximumDisplacement,
@@ -302,16 +291,11 @@ unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations,
 
     const Settings in{factor,     iterations,        mode,     maximumDisplacement,
                       flipBudget, parallelTolerance, lowAngle, highAngle};
-    const bool makesTriangles = in.HasFlips() || in.HasSplits();
     ScopeBase carried;
     if (in.SlidesVertices() && (in.HasFlips() || !in.HasSplits()))  // else once the edges are split
         carried = KeepCarriedData(mesh, in.HasFlips() ? DuringWork::SetAside : DuringWork::OnlyMoved);
     try {
-        const StepsInMemory steps;
-        const Code result =
-            makesTriangles ? SmoothWithNewTriangles(mesh, in, progress) : SmoothInPlace(mesh, in, progress);
-        steps.ThrowIfOneFailed();
-        return result;
+        return SmoothSoundly(mesh, in, progress);
     } catch (const Exception::CriticalException&) {
         throw;
     } catch (...) {

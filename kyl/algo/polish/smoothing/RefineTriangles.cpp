@@ -90,8 +90,9 @@ bool IsToBeJudged(const Triangle& t, int edge) {
 
 }  // namespace
 
-void RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation, iS3_SmoothInfoVrtx::Table& vertexRecords,
-                     iS3_ReorgInfoTri::Table& triangleRecords) {
+std::vector<EdgeSplitter::Origin> RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation,
+                                                  iS3_SmoothInfoVrtx::Table& vertexRecords,
+                                                  iS3_ReorgInfoTri::Table& triangleRecords) {
     std::vector<Shape> shapes(mesh.Triangles.size(), Shape::Excluded);
     ForEachRecord<iS3_ReorgInfoTri>(mesh.Triangles, [&](const Triangle& t, const iS3_ReorgInfoTri& record) {
         shapes[t.TableIndex] = ShapeOf(t, record, cosMax);
@@ -107,6 +108,7 @@ void RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation, iS3_Smo
     }
     splitter.AvoidFolds(EdgeSplitter::Remedy::LeaveWhole);
     for (MeshVertex* const v : splitter.Split(triangleRecords)) vertexRecords.emplace_back(*v);
+    return splitter.GetOrigins();
 }
 
 }  // namespace kyl::Algo::Polish

@@ -74,9 +74,10 @@ GPointDouble EdgePoint(const Triangle& t, int edge, int back, double mostMoved) 
 
 }  // namespace
 
-std::vector<std::pair<MeshVertex*, GPointDouble>> SplitEdgesByDihedralAngle(
-    GPolyhedron& mesh, General::Thermometer* progress, double lowAngle, double highAngle, double mostMoved,
-    iS3_SmoothInfoVtx::Table& vertexRecords, iS3_ReorgInfoTri::Table& triangleRecords) {
+std::vector<EdgeSplitter::Origin> SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress,
+                                                            double lowAngle, double highAngle, double mostMoved,
+                                                            iS3_SmoothInfoVtx::Table& vertexRecords,
+                                                            iS3_ReorgInfoTri::Table& triangleRecords) {
     General::ThermProgress steps(progress, 2);
     std::vector<Triangle*> triangles;
     std::copy_if(mesh.Triangles.begin(), mesh.Triangles.end(), std::back_inserter(triangles), iS3_ReorgInfoTri::Of);

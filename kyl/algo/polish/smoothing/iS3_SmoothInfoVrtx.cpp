@@ -162,13 +162,6 @@ bool IsTipGone(const MeshVertex& v, const GPointDouble& tip, double distance) {
     return isGone;
 }
 
-// How far the surface moves where an edge is flipped: between the edge and the one that would cross it.
-double HeightOfFlip(const Triangle& t, int edge, const Triangle& other, int back) {
-    const GPointDouble &from = t.Corner(edge), &tip = t.Corner(PreviousCorner(edge));
-    const GVector3 across = other.Corner(PreviousCorner(back)) - tip;
-    return std::abs(Dot(Cross(t.Corner(NextCorner(edge)) - from, across).Normalized(), tip - from));
-}
-
 }  // namespace
 
 double SharpCosineOf(Unit::Radian angle) {
@@ -176,12 +169,11 @@ double SharpCosineOf(Unit::Radian angle) {
                                                                : FoldCosine;
 }
 
-void MarkKeptEdges(EdgeMarks& marks, double sharpCosine, double distance) {
-    marks.MarkWhere([&](const Triangle& t, int edge, int back) {
+void MarkSharpEdges(EdgeMarks& marks, double sharpCosine) {
+    marks.MarkWhere([&](const Triangle& t, int edge, int) {
         if (!iS3_ReorgInfoTri::Of(&t) || !iS3_ReorgInfoTri::Of(t.Neighbor[edge])) return false;
         const double cosine = CosineAt(t, edge);
-        return !(cosine < FoldCosine) &&
-               (cosine < sharpCosine || HeightOfFlip(t, edge, *t.Neighbor[edge], back) > distance);
+        return cosine < sharpCosine && !(cosine < FoldCosine);
     });
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TrianglesOfVertices_internal.h"
@@ -25,9 +26,8 @@ constexpr double FoldCosine = -0.9;  // between normals: 154 degrees. Beyond, an
 // The cosine between normals below which an edge is sharp. The angle 0 leaves only folds.
 double SharpCosineOf(Unit::Radian angle);
 
-// Marks the edges that flips must leave: sharp ones, and those whose flip would move the surface by more than a
-// distance. Folds aren't marked, since flips may mend them.
-void MarkKeptEdges(EdgeMarks& marks, double sharpCosine, double distance);
+// Marks the sharp edges, which flips must leave. Folds aren't marked, since flips may mend them.
+void MarkSharpEdges(EdgeMarks& marks, double sharpCosine);
 
 struct iS3_SmoothInfoVrtx {
     using TrianglesOfVertices = Data::Surface::TrianglesOfVertices;
@@ -82,7 +82,8 @@ struct iS3_SmoothInfoVrtx {
 // the curve over the edge departs from it by the deviation (negative for none), or one of its triangles has a cosine
 // below cosMax with a neighbour. The others are LeftWhole afterwards. The normals of the vertices and of the triangles'
 // records are current; what is new gets records in the tables.
-void RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation, iS3_SmoothInfoVrtx::Table& vertexRecords,
-                     iS3_ReorgInfoTri::Table& triangleRecords);
+std::vector<EdgeSplitter::Origin> RefineTriangles(GPolyhedron& mesh, double cosMax, double deviation,
+                                                  iS3_SmoothInfoVrtx::Table& vertexRecords,
+                                                  iS3_ReorgInfoTri::Table& triangleRecords);
 
 }  // namespace kyl::Algo::Polish

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/data/surface/TrianglesOfVertices_internal.h"
 
@@ -48,10 +49,10 @@ struct iS3_SmoothInfoVtx {
 };
 
 // Splits the edges at which triangles with new records meet at an angle between the two, in degrees, and the flatter
-// edges of these triangles. What is new gets records in the tables. The mesh must not have a search octree. Gives the
-// new vertices, and where on the former surface each has what it carries from.
-std::vector<std::pair<MeshVertex*, GPointDouble>> SplitEdgesByDihedralAngle(
-    GPolyhedron& mesh, General::Thermometer* progress, double lowAngle, double highAngle, double mostMoved,
-    iS3_SmoothInfoVtx::Table& vertexRecords, iS3_ReorgInfoTri::Table& triangleRecords);
+// edges of these triangles. What is new gets records in the tables. The mesh must not have a search octree.
+std::vector<EdgeSplitter::Origin> SplitEdgesByDihedralAngle(GPolyhedron& mesh, General::Thermometer* progress,
+                                                            double lowAngle, double highAngle, double mostMoved,
+                                                            iS3_SmoothInfoVtx::Table& vertexRecords,
+                                                            iS3_ReorgInfoTri::Table& triangleRecords);
 
 }  // namespace kyl::Algo::Polish

@@ -50,6 +50,7 @@ public:
     HarmJudge(const GPolyhedron& before, double reach) : m_Before(before), m_Reach(reach) {}
     // Of two that are to become one.
     HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, double reach);
+    void SetReach(double reach) { m_Reach = reach; }  // where only the work tells how far it went
 
     Harm FindHarm(const GPolyhedron& after, Thermometer* progress = nullptr) const;
     double FindLostArea(const GPolyhedron& after) const;  // only that, in less time
