@@ -7,14 +7,17 @@
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <functional>
 
 #include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/platform/Scope.h"
 #include "kyl/platform/table/FindPointer_internal.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
@@ -314,6 +317,68 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     if (!b->TriUsing && !around.empty()) b->TriUsing = around.front();
     RepairNeighbor(a, b, around);
     return true;
+}
+
+namespace {
+
+// Whether they lie in one plane, in which an edit moves no surface.
+bool AreLevel(const TriangleList& triangles) {
+    constexpr double Level = 1e-12;  // the square of a sine
+    const GVector3 normal = triangles.front()->GetNormal(0);
+    return std::ranges::all_of(triangles, [&](const Triangle* t) {
+        const GVector3 other = t->GetNormal(0);
+        return Dot(normal, other) > 0.0 &&
+               Cross(normal, other).SquareLength() <= Level * normal.SquareLength() * other.SquareLength();
+    });
+}
+
+}  // namespace
+
+bool EdgeCollapseWithoutCrossing(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Triangle& t,
+                                 TriangleList& around, Data::Surface::Details::CrossingSearch& search) {
+    const auto isSearched = [&search](const Triangle* each) { return search.Has(each); };
+    if (std::ranges::none_of(around, isSearched)) return EdgeCollapse(a, b, position, t, around, /*isFromReduce=*/true);
+    const bool isLevel = AreLevel(around);
+    TriangleList changing, vanishing;
+    const bool moves = position != b->Position;
+    for (Triangle* const each : around) {
+        if (Holds(each, a) && Holds(each, b))
+            vanishing.push_back(each);
+        else if (moves || Holds(each, a))
+            changing.push_back(each);
+    }
+    const auto findCrossed = [&search](const TriangleList& triangles) {
+        for (const Triangle* const each : triangles) search.UpdateTriangle(each);
+        return search.FindCrossed(triangles, /*areThere=*/true);
+    };
+    std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
+    {
+        const Data::Surface::Details::TrialEdit change(changing), end(vanishing);
+        const ScopeBase back([b, former = std::exchange(b->Position, position)] { b->Position = former; });
+        for (Triangle* const each : changing)
+            for (Triangle*& n : each->Neighbor) {
+                const int edge = n ? n->GetEdge(a, b) : -1;  // of one that vanishes: what lies beyond it comes nearer
+                if (edge < 0) continue;
+                Triangle* const wing = n->Neighbor[NextCorner(edge)];
+                n = wing == each ? n->Neighbor[PreviousCorner(edge)] : wing;
+            }
+        for (const TriangleList* const list : {&changing, &vanishing})  // these lose their area: they cross nothing
+            for (Triangle* const each : *list) std::ranges::replace(each->Vertex, a, b);
+        if (!isLevel && (Data::Surface::Details::HasFold(changing) || search.DoesAnyCross(changing)))
+            crossed = findCrossed(changing);
+    }
+    if (!crossed.empty()) {
+        TriangleList before = changing;
+        before.insert(before.end(), vanishing.begin(), vanishing.end());
+        if (!std::ranges::includes(findCrossed(before), crossed, std::less<>())) return false;
+    }
+    std::erase_if(vanishing, std::not_fn(isSearched));
+    for (const Triangle* const each : vanishing) search.RemoveTriangle(each);
+    const bool isDone = EdgeCollapse(a, b, position, t, around, /*isFromReduce=*/true);
+    for (const Triangle* const each : changing) search.UpdateTriangle(each);
+    if (!isDone)
+        for (const Triangle* const each : vanishing) search.InsertTriangle(each);
+    return isDone;
 }
 
 void RepairNeighbor(const MeshVertex* a, MeshVertex* b, const TriangleList& around) {

@@ -26,6 +26,10 @@
 #include "kyl/platform/table/BandedPriorityQueue.h"
 #include "kyl/platform/table/TableCluster.h"
 
+namespace kyl::Data::Surface::Details {
+class CrossingSearch;
+}
+
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
 
 using TriangleList = std::vector<Triangle*>;
@@ -153,6 +157,10 @@ void EdgeCollapseReduceUpdateEdge(EdgeQueue& queue, EdgeTable& table, MeshVertex
 // records, whose AssignedPoints become their Points; edge records around b that are out of date are marked invalid.
 bool EdgeCollapse(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Triangle& t, TriangleList& around,
                   bool isFromReduce, double squareLimitOfTexture = std::numeric_limits<double>::infinity());
+// The same, but refuses what makes the surface there cross what it didn't cross before, or lie on it. The search, which
+// may have only those triangles that have others nearby, is kept in step.
+bool EdgeCollapseWithoutCrossing(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Triangle& t,
+                                 TriangleList& around, Data::Surface::Details::CrossingSearch& search);
 // After a collapse along a hole of three edges: links the two triangles that have come together at b.
 void RepairNeighbor(const MeshVertex* a, MeshVertex* b, const TriangleList& around);
 void TransferAbsorbedPoints(const MeshVertex* from, const MeshVertex* to);  // also the place of "from" itself

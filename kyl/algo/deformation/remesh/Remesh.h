@@ -5,13 +5,12 @@
 //
 // An iteration halves a long edge once, so edges of 2^n times the wanted length need n iterations and a few more.
 //
-// Without PreserveSharpEdges, these get round, by about the length of an edge; thin walls and blades also lose a few
-// such lengths of their rims. Where the new triangles would come to cross or to lie on each other, a closed piece would
-// lose a third of its volume, or the surface would move too far, it keeps its shape: its bends lose vertices only where
-// they are straight or gently round. A scan far finer than the edges stays as fine there. With PreserveSharpEdges and
-// projection, half the length of an edge is too far; in an adaptive mesh, clearly more than the tolerance and half the
-// minimum length. A few corners may still move by more. If most of the mesh would have to stay as it was, the code
-// tells. Triangles that crossed before may still do so, in the same places.
+// Without PreserveSharpEdges, these get round, by about the length of an edge. Bends stay where that would take much of
+// the thickness of a wall, or where an adaptive mesh would leave the surface by clearly more than the tolerance and
+// half the minimum length; they lose vertices only where they are straight or gently round. So a scan far finer than
+// the edges stays as fine on thin walls, and if most of the mesh would, the code tells. No edit makes triangles cross
+// or lie on each other; those that did before may still do so, in the same places, and there a vertex may stay a little
+// beside the surface. Where sheets touch along an edge, both keep it.
 //
 // Triangles that are turned against their neighbours, as in some files, are turned back; after a failure, such a mesh
 // is as it was. Where they can't all agree, as on a Moebius strip, the surface gets a border across it: both its sides
@@ -59,8 +58,8 @@ struct Remesh {
         MinAboveMaxEdgeLength = 5,
         InvalidTolerance = 6,
         InvalidSharpEdgeAngle = 7,
-        // Triangles would cross or lie on each other in spite of all care, or the edges are too long for most of the
-        // mesh: then all triangles stay. Or an operator failed: then the changes made so far stay.
+        // More triangles would cross or lie on each other than before, in spite of all care, or the edges are too long
+        // for most of the mesh: then all triangles stay. Or an operator failed: then the changes made so far stay.
         BadTopology = 8,
         UnexpectedError = 9,  // also when the user stops it; the mesh is as it was
     };

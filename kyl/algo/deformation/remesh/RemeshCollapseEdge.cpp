@@ -3,6 +3,7 @@
 // stays are measured again. An edge that only then becomes short has none, and waits for the next sweep.
 #include <algorithm>
 #include <cassert>
+#include <functional>
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
@@ -11,6 +12,8 @@
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/LargePages.h"
@@ -23,6 +26,7 @@ namespace {
 using namespace GPolyEdgeCollapse;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::Details::CrossingSearch;
 using Input = RemeshCollapseEdge::Input;
 using ExitCode = RemeshCollapseEdge::ExitCode;
 
@@ -49,8 +53,13 @@ bool SpoilsSurroundings(const Triangle& t, const MeshVertex* a, const MeshVertex
 
 class Sweep {
 public:
-    Sweep(const Input& iParam, const SharpLines& lines, Mesh& mesh)
-        : m_Param(iParam), m_Lines(lines), m_Mesh(mesh), m_TriangleData(mesh), m_VertexData(mesh) {}
+    Sweep(const Input& iParam, const SharpLines& lines, CrossingSearch& crossings, Mesh& mesh)
+        : m_Param(iParam),
+          m_Lines(lines),
+          m_Mesh(mesh),
+          m_Crossings(crossings),
+          m_TriangleData(mesh),
+          m_VertexData(mesh) {}
 
     void Run() {
         ProgressStages stages(m_Param.Thermo, {0.25, 0.75});
@@ -219,7 +228,7 @@ private:
         if (!CheckTopologicalErrorCriterion(a, b, m_Around) || !IsPlainEdge(t, a, b)) return;
         if (IsSharp(b) && !IsSharp(a) && MakesFold(a, b)) return;
         MeshVertex* const beyond = IsSharp(a) ? NextOnLine(a, b) : nullptr;
-        if (!EdgeCollapse(a, b, target, t, m_Around, true)) return;
+        if (!EdgeCollapseWithoutCrossing(a, b, target, t, m_Around, m_Crossings)) return;
         if (beyond) {
             for (MeshVertex* const v : {b, beyond}) SharpLinksOf(v).erase(a);
             SharpLinksOf(b).insert(beyond);
@@ -266,6 +275,7 @@ private:
     const Input& m_Param;
     const SharpLines& m_Lines;
     Mesh& m_Mesh;
+    CrossingSearch& m_Crossings;
     std::vector<iS3_EdgeForReduce> m_Records;
     Collection::KylPriorityQueue<iS3_EdgeForReduce> m_Queue;
     TriangleList m_Around;  // the edge in hand
@@ -284,18 +294,25 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 
 }  // namespace
 
-void CollapseShortEdges(const Input& iParam, const SharpLines& lines, Mesh& handle) {
+std::vector<std::uint32_t> FindNarrow(const Mesh& mesh) {
+    return Data::Surface::Details::FindNarrow(mesh.Convert(), std::mem_fn(&Triangle::LongestEdge), nullptr);
+}
+
+void CollapseShortEdges(const Input& iParam, const SharpLines& lines, CrossingSearch& crossings, Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
     const Data::Surface::MeshEdit edit(mesh);
     const Collection::KeptOrder triangles(mesh.Triangles);
     const Collection::KeptOrder vertices(mesh.Vertices);
-    Sweep(iParam, lines, handle).Run();
+    Sweep(iParam, lines, crossings, handle).Run();
     triangles.Restore();
     vertices.Restore();
     mesh.UpdateTriUsing();  // for pinched vertices
 }
 
-void EdgeCollapse_internal::Compute() { CollapseShortEdges(m_Param, SharpLines(), m_Mesh); }
+void EdgeCollapse_internal::Compute() {
+    CrossingSearch crossings(m_Mesh.Convert(), FindNarrow(m_Mesh));
+    CollapseShortEdges(m_Param, SharpLines(), crossings, m_Mesh);
+}
 
 ExitCode RemeshCollapseEdge::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);

@@ -5,8 +5,10 @@
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/Trigo.h"
 #include "kyl/platform/Progress.h"
@@ -18,6 +20,7 @@ using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Input = RemeshFlipEdge::Input;
 using ExitCode = RemeshFlipEdge::ExitCode;
+using Data::Surface::Details::CrossingSearch;
 using Valences = std::vector<int>;  // the number of edges at each vertex
 
 constexpr int IdealValence = 6;        // of equilateral triangles in a plane
@@ -98,10 +101,17 @@ bool MakesFold(const Quad& q, const Triangle& atA, int k, const Triangle& atB, i
            isFolded(atD, atA.Neighbor[NextCorner(k)]) || isFolded(atD, atB.Neighbor[PreviousCorner(back)]);
 }
 
-ExitCode FlipEdges(const Input& iParam, Mesh& mesh, Valences& valences, Thermometer* gauge) {
+ExitCode FlipEdges(const Input& iParam, CrossingSearch& crossings, Mesh& mesh, Valences& valences, Thermometer* gauge) {
     std::vector<bool> isDone(mesh.GetTriangleCount());
     const auto isAvailable = [&](const Triangle* t) {
         return t && !isDone[t->TableIndex] && (!iParam.UseSelection || t->IsSelected());
+    };
+    const auto staysClear = [&](Triangle& t, int k, Triangle& n, int back) {
+        if (!crossings.Has(&t) && !crossings.Has(&n)) return true;
+        const std::vector<Triangle*> both{&t, &n};
+        const Data::Surface::Details::TrialEdit trial(both);
+        Data::Surface::TurnCorners(t, k, n, back);
+        return crossings.Accept(both);
     };
     General::ThermProgress progress(gauge, mesh.GetTriangleCount());
     for (Triangle* const t : mesh.GetTriangles()) {
@@ -118,7 +128,7 @@ ExitCode FlipEdges(const Input& iParam, Mesh& mesh, Valences& valences, Thermome
             const Quad q{t->Vertex[PreviousCorner(k)], n->Vertex[PreviousCorner(back)], c, d};
             if (!EvensValences(q, valences) || (iParam.UseSharpEdges && SharpLinksOf(c).contains(d)) || IsDelaunay(q) ||
                 MayBeJoined(q, *t, valences) || !KeepsOrientation(q) || MakesFold(q, *t, k, *n, back) ||
-                (iParam.UseSharpEdges && CutsSharpCorner(q)))
+                (iParam.UseSharpEdges && CutsSharpCorner(q)) || !staysClear(*t, k, *n, back))
                 continue;
             if (!mesh.Convert().FlipEdge(*t, k, *n, back)) return ExitCode::NoCommonEdge;
             for (const MeshVertex* const v : {q.a, q.b}) ++valences[v->TableIndex];
@@ -132,18 +142,23 @@ ExitCode FlipEdges(const Input& iParam, Mesh& mesh, Valences& valences, Thermome
 
 ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
+    CrossingSearch crossings(mesh.Convert(), FindNarrow(mesh));
+    return FlipEdges(iParam, crossings, mesh);
+}
+
+}  // namespace
+
+ExitCode FlipEdges(const Input& iParam, CrossingSearch& crossings, Mesh& mesh) {
     DebugTool::Dump().Mesh("RemeshFlipEdge_Mesh", mesh);
 
     const Data::Surface::MeshEdit edit(mesh.Convert());
     ProgressStages stages(iParam.Thermo, {0.1, 0.9});
     stages.Next();
     Valences valences = CountValences(mesh);
-    const ExitCode code = FlipEdges(iParam, mesh, valences, stages.Next());
+    const ExitCode code = FlipEdges(iParam, crossings, mesh, valences, stages.Next());
     if (code == ExitCode::Success) DebugTool::Dump().Mesh("RemeshFlipEdge_Mesh", mesh);
     return code;
 }
-
-}  // namespace
 
 ExitCode RemeshFlipEdge::Compute(const Input& iParam, InOut& ioParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, Run, iParam, ioParam.Mesh);

@@ -139,20 +139,19 @@ GPointDouble PlaceOnSurface(const MeshVertex* v, Ring ring, const Places& before
     return isInReach ? facing.ProjectedPoint : nearest.ProjectedPoint;
 }
 
-// Puts each vertex, from an index on, on the nearest place of a surface, for which the sides of a thin wall are two.
-// Sharp vertices have never left it.
-void PutOnSurface(Mesh& mesh, std::uint32_t first, const Places& before, const Mesh& surface, bool useSharpEdges,
-                  Thermometer* gauge) {
+// Puts each vertex on the nearest place of a surface, for which the sides of a thin wall are two. Sharp vertices have
+// never left it.
+void PutOnSurface(Mesh& mesh, const Places& before, const Mesh& surface, bool useSharpEdges, Thermometer* gauge) {
     const Rings rings = RingsOf(mesh);
-    Places places(mesh.GetVertexCount() - first);
-    const auto place = [&](std::size_t i) {
-        MeshVertex* const v = &mesh.GetVertex(first + std::uint32_t(i));
+    Places places(mesh.GetVertexCount());
+    const auto place = [&](std::uint32_t i) {
+        MeshVertex* const v = &mesh.GetVertex(i);
         const bool isThere = useSharpEdges && !SharpLinksOf(v).empty();
-        places[i] = isThere ? v->Position : PlaceOnSurface(v, rings[v->TableIndex], before, surface);
+        places[i] = isThere ? v->Position : PlaceOnSurface(v, rings[i], before, surface);
     };
     constexpr std::size_t Grain = 16;  // beside thousands of slivers, a search takes milliseconds
-    ParallelForEach(Indices<std::size_t>(0, places.size(), Grain), place, gauge);
-    for (std::size_t i = 0; i < places.size(); ++i) mesh.GetVertex(first + std::uint32_t(i)).Position = places[i];
+    ParallelForEach(Indices<std::uint32_t>(0, mesh.GetVertexCount(), Grain), place, gauge);
+    for (MeshVertex* const v : mesh.GetVertices()) v->Position = places[v->TableIndex];
 }
 
 Places PlacesOf(const Mesh& mesh) {
@@ -192,7 +191,7 @@ ExitCode RunWithoutNormals(const Input& iParam, Mesh& mesh) {
     Relax(iParam, mesh, candidates, stages.Next());
     const bool isReferenceEmpty = iParam.ReferenceMesh && iParam.ReferenceMesh->IsEmpty();
     if (iParam.ReferenceMesh && !isReferenceEmpty)
-        PutOnSurface(mesh, 0, before, *iParam.ReferenceMesh, iParam.UseSharpEdges, stages.Next());
+        PutOnSurface(mesh, before, *iParam.ReferenceMesh, iParam.UseSharpEdges, stages.Next());
     TakeBackFolds(mesh, before);
     if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next());
     return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;
@@ -206,13 +205,6 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 }
 
 }  // namespace
-
-void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool useSharpEdges) {
-    const Places before = PlacesOf(mesh);
-    PutOnSurface(mesh, first, before, surface, useSharpEdges, nullptr);
-    TakeBackFolds(mesh, before);
-    mesh.UpdateNormals();
-}
 
 ExitCode RelocateWithoutNormals(const Input& iParam, Mesh& mesh) {
     return RunAlgorithm(ExitCode::UnexpectedError, RunWithoutNormals, iParam, mesh);

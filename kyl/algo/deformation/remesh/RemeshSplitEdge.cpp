@@ -55,7 +55,6 @@ private:
         MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[NextCorner(k)];
         const double square = (b->Position - a->Position).SquareLength();
         if (!(square > SquaredLimit(m_Param, a, b, SplitAbove))) return;
-        if (m_Param.UseSharpEdges && IsBetweenStaying(a, b)) return;
         (n ? m_InnerEdges : m_BorderEdges).push_back({a, b, t.TableIndex, square});
     }
 

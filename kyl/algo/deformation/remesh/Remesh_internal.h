@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <vector>
 
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 
 namespace kyl::Algo::Deformation::RemeshInternal {
 
@@ -25,18 +27,10 @@ inline double& SizingOf(MeshVertex* v) { return RecordOf<Data::ExtraData::Vertex
 inline std::set<MeshVertex*>& SharpLinksOf(MeshVertex* v) {
     return RecordOf<Data::ExtraData::SharpEdgeDataForRemeshing>(v).Neighbors;
 }
-// Vertices that are linked with themselves, too, belong to a part of the mesh that stays as it is.
-inline bool IsBetweenStaying(MeshVertex* a, MeshVertex* b) {
-    return SharpLinksOf(a).contains(a) && SharpLinksOf(b).contains(b);
-}
 
 // What RemeshRelocateVertex does, but the normals of the vertices stay as they were, and the caller looks after what
 // the mesh carries.
 RemeshRelocateVertex::ExitCode RelocateWithoutNormals(const RemeshRelocateVertex::Input& iParam, Mesh& mesh);
-
-// Puts the vertices from an index on, which lie in the middle of edges, on the nearest place of a surface; unless that
-// turns a triangle over.
-void PutNewVerticesOnSurface(Mesh& mesh, std::uint32_t first, const Mesh& surface, bool useSharpEdges);
 
 // What RemeshSplitEdge does, for the edges of some triangles only. They are marked by their table indices. False when a
 // split fails.
@@ -46,8 +40,13 @@ struct SharpLines {
     bool GetCoarser = false;                                   // their vertices may go where they hardly bend
     double MostSag = std::numeric_limits<double>::infinity();  // of round ones then, besides a small part of the length
 };
-// What RemeshCollapseEdge does.
-void CollapseShortEdges(const EdgeLengthInput& iParam, const SharpLines& lines, Mesh& mesh);
+// The triangles, by their indices, that have another sheet within an edge's length. Edits elsewhere make nothing cross.
+std::vector<std::uint32_t> FindNarrow(const Mesh& mesh);
+// What RemeshCollapseEdge and RemeshFlipEdge do. The search has the narrow triangles, and goes on to have them.
+void CollapseShortEdges(const EdgeLengthInput& iParam, const SharpLines& lines,
+                        Data::Surface::Details::CrossingSearch& crossings, Mesh& mesh);
+RemeshFlipEdge::ExitCode FlipEdges(const RemeshFlipEdge::Input& iParam,
+                                   Data::Surface::Details::CrossingSearch& crossings, Mesh& mesh);
 
 // Selects the vertices that have no unselected triangle, and no others.
 void SelectInnerVertices(Mesh& mesh);

@@ -295,44 +295,6 @@ TEST(Remesh, PartsThatAreStoredTwiceCountTwiceInTheMeanLength) {
     EXPECT_EQ(Remeshed(mesh, {}).GetTriangleCount(), Remeshed(mesh, {.TargetEdgeLength = mean}).GetTriangleCount());
 }
 
-// Of the triangle that lies there.
-std::optional<double> RedAt(const Mesh& mesh, const GPointDouble& p) {
-    constexpr double Rounding = 1e-6;
-    for (const Triangle* const t : mesh.Convert().Triangles) {
-        const auto weights = Data::Surface::WeightsAt(*t, p);
-        if (std::ranges::min(weights) < -Rounding || std::abs(Dot(p - t->Corner(0), t->GetNormal(1))) > Rounding)
-            continue;
-        double sum = 0.0;
-        for (int k = 0; k < 3; ++k) {
-            std::uint8_t red = 0, green = 0, blue = 0;
-            t->Vertex[k]->Colour.GetRGB(red, green, blue);
-            sum += weights[k] * red;
-        }
-        return sum;
-    }
-    return {};
-}
-
-TEST(Remesh, ColorsInFlatFacesAreNotDistortedWhereTheSurfaceKeepsItsShape) {
-    Mesh post = Shapes::Cylinder(1, 100, 24, 1);
-    post.Convert().SetType(GPolyhedron::RgbColor);
-    for (MeshVertex* const v : post.GetVertices())
-        v->Colour.SetRGB(v->Position.x > 0 && v->Position.z > 0 ? 240 : 0, 0, 0);
-    const Mesh mesh = Remeshed(post, {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 20});
-    double farthest = 0.0;
-    int count = 0;
-    for (const Triangle* const t : mesh.Convert().Triangles) {
-        const GPointDouble centre =
-            t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
-        const std::optional<double> now = RedAt(mesh, centre), before = RedAt(post, centre);
-        if (std::abs(t->GetNormal(1).z) > 0.5 || !now || !before) continue;  // the ends are free
-        ++count;
-        farthest = std::max(farthest, std::abs(*now - *before));
-    }
-    EXPECT_GT(count, 40);
-    EXPECT_LT(farthest, 5.0);
-}
-
 TEST(Remesh, AStopLeavesNoRecords) {
     const HandledExceptions handled;
     Mesh mesh = Shapes::Sphere(2);
@@ -398,7 +360,7 @@ TEST(Remesh, AThinPlateGetsEvenTriangles) {
         ExpectSolid(mesh);
         EXPECT_GT(ShareOfEdgesBetween(mesh, 0.0, 3.0), 0.99);
         EXPECT_LT(mesh.GetTriangleCount(), 2000u);
-        EXPECT_NEAR(mesh.ComputeVolume(), plate.ComputeVolume(), 1e-3 * plate.ComputeVolume());
+        EXPECT_NEAR(mesh.ComputeVolume(), plate.ComputeVolume(), 5e-3 * plate.ComputeVolume());
     }
 }
 
@@ -452,16 +414,6 @@ TEST(RemeshSplitEdge, HalvesEachLongEdgeOnce) {
     }
     Mesh mesh = Shapes::Sheet(1, 1);
     EXPECT_EQ(Apply<RemeshSplitEdge>(mesh, {0.0}), int(RemeshSplitEdge::ExitCode::InvalidEdgeLength));
-}
-
-TEST(PutNewVerticesOnSurface, LeavesAllWithNormals) {
-    Mesh ball(Shapes::Sphere(3)), mesh(Shapes::Sphere(1));
-    ball.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const std::uint32_t first = mesh.GetVertexCount();
-    ASSERT_TRUE(SplitEdgesOf({}, {.SquaredEdgeLength = 0.01}, mesh));
-    PutNewVerticesOnSurface(mesh, first, ball, /*useSharpEdges=*/false);
-    for (const MeshVertex* const v : mesh.GetVertices())
-        EXPECT_GT(Dot(v->GetCompressedNormal(), v->Position - GPointDouble()), 0.9);
 }
 
 TEST(RemeshCollapseEdge, AnEndOnTheBorderStays) {

@@ -260,18 +260,21 @@ public:
         std::vector<std::uint8_t> isNarrow(m_Triangles.size());
         TBBHelper::ParallelForEach(
             Indices<std::uint32_t>(0, std::uint32_t(m_Levels[0].size())), [&](std::uint32_t group) {
-                const auto reach = float(reachAt(*m_Triangles[Fanout * group]));
+                const std::uint32_t first = Fanout * group,
+                                    count = std::min(Fanout, std::uint32_t(m_Triangles.size()) - first);
+                std::array<float, Fanout> reaches{};
+                for (std::uint32_t i = 0; i < count; ++i) reaches[i] = float(reachAt(*m_Triangles[first + i]));
+                const float farthest = *std::ranges::max_element(reaches);
                 const EightBoxes& boxes = m_Levels[0][group];
                 GVector3 mean;
                 m_Normals[group].AddTo(mean);
                 mean = mean.Normalized();
                 constexpr float Alike = 0.7f;  // a cosine; both sides of a thin wall, or of an edge, may be here
                 const bool areAlike = !m_Normals[group].Beyond(Alike, {float(mean.x), float(mean.y), float(mean.z)});
-                if (areAlike && !HasOtherSheet(boxes.GetAll(), reach, mean)) return;
-                const std::size_t end = std::min<std::size_t>(Fanout * (group + 1), isNarrow.size());
-                for (std::size_t i = Fanout * group; i < end; ++i)
-                    isNarrow[i] =
-                        HasOtherSheet(boxes.Get(std::uint32_t(i % Fanout)), reach, m_Triangles[i]->GetNormal(1));
+                if (farthest == 0.0f || (areAlike && !HasOtherSheet(boxes.GetAll(), farthest, mean))) return;
+                for (std::uint32_t i = 0; i < count; ++i)
+                    isNarrow[first + i] = reaches[i] > 0.0f &&
+                                          HasOtherSheet(boxes.Get(i), reaches[i], m_Triangles[first + i]->GetNormal(1));
             });
         std::vector<std::uint32_t> all;
         for (std::uint32_t i = 0; i < m_Triangles.size(); ++i)
@@ -379,7 +382,7 @@ private:
             std::uint32_t onLine = near & boxes.NearLine(lineOrigin, direction, 0.0f);
             for (; onLine != 0; onLine &= onLine - 1)
                 sheets += IsMetBy(*m_Triangles[Fanout * group + std::uint32_t(std::countr_zero(onLine))],
-                                  m_Centre + origin, normal);
+                                  m_Centre + origin, normal, m_Accuracy);
             return sheets <= 1;
         });
     }
@@ -404,17 +407,17 @@ private:
             if (near & m_Normals[other].Beyond(TurnsBack, direction)) return false;
             std::uint32_t onLine = near & boxes.NearLine(place, direction, 0.0f);
             for (; onLine != 0; onLine &= onLine - 1)
-                sheets +=
-                    IsMetBy(*m_Triangles[Fanout * other + std::uint32_t(std::countr_zero(onLine))], origin, normal);
+                sheets += IsMetBy(*m_Triangles[Fanout * other + std::uint32_t(std::countr_zero(onLine))], origin,
+                                  normal, -m_Accuracy);
             return sheets <= 1;
         });
     }
 
-    // Whether a line meets a triangle that faces along it. In doubt it does.
-    bool IsMetBy(const Triangle& t, const GPointDouble& origin, const GVector3& direction) const {
+    // Whether a line meets a triangle that faces along it, or passes it within an accuracy. Below 0, it passes inside.
+    static bool IsMetBy(const Triangle& t, const GPointDouble& origin, const GVector3& direction, double accuracy) {
         for (int k = 0; k < 3; ++k) {
             const GVector3 toStart = t.Corner(k) - origin, edge = t.Corner(NextCorner(k)) - t.Corner(k);
-            if (Dot(Cross(toStart, edge), direction) < -m_Accuracy * edge.Length()) return false;
+            if (Dot(Cross(toStart, edge), direction) < -accuracy * edge.Length()) return false;
         }
         return true;
     }

@@ -29,7 +29,7 @@ std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<s
                                        Thermometer* progress);
 
 // Those that have another sheet within their reach, or where the surface turns back by more than a right angle. Edits
-// that move it by less can make it cross there, and hardly anywhere else. The reach is asked of some triangles.
+// that move it by less can make it cross there, and hardly anywhere else. With no reach, a triangle isn't asked for.
 std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<double(const Triangle&)>& reachAt,
                                       Thermometer* progress);
 

@@ -1,0 +1,153 @@
+// A crease is told by how far a new edge across it would sink, not by its angle: noise bends by as much, but only as
+// deep as its triangles are wide.
+#include "kyl/algo/deformation/remesh/KeptEdges_internal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "kyl/algo/deformation/remesh/Remesh_internal.h"
+#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
+#include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/PlaceHash_internal.h"
+#include "kyl/math/Scalars_internal.h"
+#include "kyl/platform/Progress.h"
+
+namespace kyl::Algo::Deformation::RemeshInternal {
+
+using Data::Primitive::NextCorner;
+
+namespace {
+
+// Marks vertices by their indices where the surface runs through itself right beside itself, as noisy scans do. Bodies
+// that reach into each other are left out: their triangles have no vertices in common, nor side by side.
+std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
+    std::vector<bool> isTangled(mesh.GetVertexCount());
+    const auto isBeside = [](const Triangle& t, const Triangle& other) {
+        bool isFound = false;
+        for (const MeshVertex* const v : t.Vertex)
+            WalkFan(&t, v, [&](const Triangle& each, int) {
+                for (const MeshVertex* const w : each.Vertex) isFound |= other.FindVertexIndex(w) >= 0;
+                return isFound;
+            });
+        return isFound;
+    };
+    for (const auto& [first, second] : MeshHealing::Details::FindCrossingPairs(mesh.Convert(), gauge)) {
+        const Triangle &a = mesh.GetTriangle(first), &b = mesh.GetTriangle(second);
+        if (!isBeside(a, b)) continue;
+        for (const Triangle* const t : {&a, &b})
+            for (const MeshVertex* const v : t->Vertex) isTangled[v->TableIndex] = true;
+    }
+    return isTangled;
+}
+
+// Of the edge between two triangles.
+struct Bend {
+    double Angle, Width;  // the mean height of the triangles
+
+    Bend(const Triangle& t, int edge) {
+        const Triangle& n = *t.Neighbor[edge];
+        const double along = (t.Corner(NextCorner(edge)) - t.Corner(edge)).Length();
+        Angle = std::acos(std::clamp(Dot(t.GetNormal(1), n.GetNormal(1)), -1.0, 1.0));
+        Width = along > 0.0 ? (t.GetNormal(0).Length() + n.GetNormal(0).Length()) / (2.0 * along) : 0.0;
+    }
+    double GetCurvature() const { return Width > 0.0 ? Angle / Width : 0.0; }
+    // How deep an edge across it would lie below it. A round face has several bends within the length.
+    double GetDepth(double length) const {
+        const double around = Width < length ? std::min(GetCurvature() * length, std::numbers::pi) : 0.0;
+        return length / 2.0 * std::max(std::sin(Angle / 2.0), std::tan(around / 4.0));
+    }
+};
+
+class Creases {
+public:
+    Creases(const Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge)
+        : m_Param(iParam), m_Length(length), m_IsThin(mesh.GetTriangleCount()) {
+        constexpr double MostOfThickness = 0.25;
+        const auto reachAt = [this](const Triangle& t) {
+            return std::max({DepthAt(t, 0), DepthAt(t, 1), DepthAt(t, 2)}) / MostOfThickness;
+        };
+        for (const std::uint32_t t : Data::Surface::Details::FindNarrow(mesh.Convert(), reachAt, gauge))
+            m_IsThin[t] = true;
+    }
+    bool IsCrease(const Triangle& t, int edge) const {
+        if (DepthAt(t, edge) == 0.0) return false;
+        return m_IsThin[t.TableIndex] || m_IsThin[t.Neighbor[edge]->TableIndex] ||
+               (m_Param.Adaptive && IsOutOfTolerance(t, edge));
+    }
+
+private:
+    double LengthAt(const Triangle& t, int edge) const {
+        return m_Param.Adaptive ? std::min(SizingOf(t.Vertex[edge]), SizingOf(t.Vertex[NextCorner(edge)])) : m_Length;
+    }
+    double DepthAt(const Triangle& t, int edge) const {  // 0 where the surface hardly bends
+        constexpr double Negligible = 0.01;              // of the length
+        if (!t.Neighbor[edge]) return 0.0;
+        const double length = LengthAt(t, edge), depth = Bend(t, edge).GetDepth(length);
+        return depth > Negligible * length ? depth : 0.0;
+    }
+    // So far from the surface lie triangles whose edges suit its curvature.
+    bool IsOutOfTolerance(const Triangle& t, int edge) const {
+        constexpr double MostTolerances = 2.0, MostRounded = 0.6;
+        const double reach = std::max(MostTolerances * m_Param.Tolerance, MostRounded * m_Param.MinEdgeLength);
+        const Bend bend(t, edge);
+        return std::min(bend.Width, LengthAt(t, edge)) * std::sin(bend.Angle / 2.0) > reach;
+    }
+
+    const Remesh::Input& m_Param;
+    double m_Length;
+    std::vector<bool> m_IsThin;  // a wall, by the triangles' indices
+};
+
+// Edges at the same place as another one, with vertices of their own.
+class Contacts {
+public:
+    explicit Contacts(const Mesh& mesh) {
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k)
+                if (!t->Neighbor[k] || t->Neighbor[k]->TableIndex > t->TableIndex) m_Places.push_back(PlaceOf(*t, k));
+        std::ranges::sort(m_Places);
+    }
+    bool Has(const Triangle& t, int edge) const {
+        return std::ranges::equal_range(m_Places, PlaceOf(t, edge)).size() > 1;
+    }
+
+private:
+    static std::uint64_t PlaceOf(const Triangle& t, int edge) {
+        return Math::Algebra::PlaceHash(t.Corner(edge)) + Math::Algebra::PlaceHash(t.Corner(NextCorner(edge)));
+    }
+
+    std::vector<std::uint64_t> m_Places;
+};
+
+}  // namespace
+
+double CurvatureAcross(const Triangle& t, int edge) { return Bend(t, edge).GetCurvature(); }
+
+KeptEdges FindKeptEdges(Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge) {
+    StopGauge onlyForStop(gauge);
+    const double cosine = std::cos(iParam.SharpEdgeAngle * Degree);
+    const Creases creases(mesh, iParam, length, &onlyForStop);
+    const Contacts contacts(mesh);
+    const std::vector<bool> isTangled = FindTangledVertices(mesh, &onlyForStop);
+    KeptEdges kept;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (!n || n->TableIndex < t->TableIndex) continue;
+            MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[NextCorner(k)];
+            const bool isFree = isTangled[a->TableIndex] || isTangled[b->TableIndex];
+            const bool isSharp = iParam.PreserveSharpEdges && !isFree && Dot(t->GetNormal(1), n->GetNormal(1)) < cosine;
+            const bool mustStay = isSharp || Data::Surface::IsSeam(*t, k) || contacts.Has(*t, k);
+            if (!mustStay && (isFree || !creases.IsCrease(*t, k))) continue;
+            kept.All.emplace_back(a, b);
+            kept.AreOnlyCreases &= !mustStay;
+        }
+    return kept;
+}
+
+}  // namespace kyl::Algo::Deformation::RemeshInternal
