@@ -17,7 +17,6 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/algo/meshhealing/PutFormerBack_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -190,10 +189,10 @@ public:
             return marks;
         };
         // Each round does all the work again: so the last few places get more room at once, where that leaves most of
-        // the work to do. Unless they may get their former surface back instead, which costs less of it.
+        // the work to do.
         constexpr std::size_t TrianglesForEach = 1000;
-        const bool areLast = !m_Rules.PutsBack && std::ranges::max(m_Marks) > 0 &&
-                             places.size() * TrianglesForEach < std::size_t(m_Former.Triangles.size());
+        const bool areLast =
+            std::ranges::max(m_Marks) > 0 && places.size() * TrianglesForEach < std::size_t(m_Former.Triangles.size());
         std::vector<std::uint8_t> marks = markWithin(areLast ? 2 : 0);
         if (areLast && 2 * std::ranges::count(marks, 0) < std::ssize(marks)) marks = markWithin(0);
         m_Marks = std::move(marks);
@@ -206,7 +205,6 @@ public:
                 m_Marks[v->TableIndex] = std::max(m_Marks[v->TableIndex], Often);
     }
     std::vector<bool> Get() const { return {m_Marks.begin(), m_Marks.end()}; }
-    const std::vector<std::uint8_t>& GetHarmCounts() const { return m_Marks; }
 
 private:
     static constexpr std::size_t MostFarPlaces = 64;  // in each round, for every one looks at all vertices
@@ -313,68 +311,35 @@ bool MayHaveFolds(const MeshCore& mesh) {
 namespace {
 
 using Work = std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>;
-// Gives triangles of the work's result their former surface back, if that takes no more than a share of the mesh.
-using PutBack = std::function<bool(const std::vector<std::uint32_t>& triangles, double mostShare)>;
 
-struct FoundHarm {
-    std::vector<GBBox> Places = {};
-    std::vector<std::uint32_t> Twisted = {};  // triangles in some of these places: they cross or are folded
-};
-
-RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work, const PutBack& putBack) {
+RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work) {
     std::optional<HarmJudge> judge;  // most work needs none
     RoundsGauge gauge(rules, former);
-    const auto findTwisted = [&](const GPolyhedron& mesh, Thermometer* progress) {
-        // A former crossing excuses new ones within the reach: too many, where the surface is soon not held to it.
-        return rules.IsHeldOnce ? HarmJudge(former, 0.0).FindTwisted(mesh, progress)
-                                : judge->FindTwisted(mesh, progress);
-    };
-    const auto findHarm = [&](const GPolyhedron& mesh, bool isFirst, Thermometer* progress) {
-        FoundHarm found;
-        std::vector<GBBox>& places = found.Places;
-        KnownHarm known = rules.Known ? std::exchange(*rules.Known, {}) : KnownHarm();
-        const auto takeOrFind = [](auto& list, const auto& find) { return list.empty() ? find() : std::move(list); };
-        const bool isHeld = isFirst || !rules.IsHeldOnce;
-        const bool isHeldToReach = isHeld && rules.IsHeldToReach, keepsSurface = isHeld && rules.KeepsSurface;
-        ProgressStages stages(
-            progress, {1.0, isHeldToReach ? 2.0 : 0.0, keepsSurface ? 2.0 : 0.0, gauge.IsHarmLikely() ? 5.0 : 0.1});
+    const auto findHarm = [&](const GPolyhedron& mesh, Thermometer* progress) {
+        std::vector<GBBox> places;
+        ProgressStages stages(progress, {1.0, rules.IsHeldToReach ? 2.0 : 0.0, rules.KeepsSurface ? 2.0 : 0.0,
+                                         gauge.IsHarmLikely() ? 5.0 : 0.1});
         Thermometer* const checking = stages.Next();
-        const bool isClear =
-            known.Twisted.empty() && !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, checking);
-        if (isClear && !isHeldToReach && !keepsSurface) return found;
+        const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, checking);
+        if (isClear && !rules.IsHeldToReach && !rules.KeepsSurface) return places;
         if (!judge) judge.emplace(former, rules.Reach);
         ThrowIfStopped(rules.ProgressBar);
         Thermometer* const findingAdded = stages.Next();
-        if (isHeldToReach)
-            for (const std::uint32_t t :
-                 takeOrFind(known.Added, [&] { return judge->FindAdded(mesh, findingAdded); })) {
+        if (rules.IsHeldToReach)
+            for (const std::uint32_t t : judge->FindAdded(mesh, findingAdded)) {
                 ThrowIfStopped(rules.ProgressBar);
                 if (!rules.MayGoFarther || !rules.MayGoFarther(*mesh.Triangles[t]))
                     places.push_back(BoxAround(*mesh.Triangles[t]));
             }
         Thermometer* const findingLost = stages.Next();
-        if (keepsSurface)
-            for (const GPointDouble& p :
-                 takeOrFind(known.LostPlaces, [&] { return judge->FindLostPlaces(mesh, findingLost); }))
+        if (rules.KeepsSurface)
+            for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))
                 places.push_back(Widened({p, p}, rules.Reach));
         ThrowIfStopped(rules.ProgressBar);
-        if (isClear) return found;
-        found.Twisted = takeOrFind(known.Twisted, [&] { return findTwisted(mesh, stages.Next()); });
-        for (const std::uint32_t t : found.Twisted) places.push_back(BoxAround(*mesh.Triangles[t]));
-        return found;
-    };
-    // What lies beside such a part may cross its former surface. So it is tried until nothing is wrong any longer.
-    const auto putAllBack = [&](const GPolyhedron& mesh, std::vector<std::uint32_t> twisted, std::size_t round) {
-        constexpr int MostTries = 5;
-        StopGauge onlyForStop(rules.ProgressBar);
-        constexpr double Shares[] = {0.0, 0.025, 0.1, 0.3, 1.0};  // each further round is worth more
-        const double mostShare = Shares[std::min(round, std::size(Shares) - 1)];
-        for (int i = 0; i < MostTries && !twisted.empty(); ++i) {
-            if (!putBack(twisted, mostShare)) return false;
-            twisted = findTwisted(mesh, &onlyForStop);
-            ThrowIfStopped(rules.ProgressBar);
-        }
-        return twisted.empty();
+        if (isClear) return places;
+        for (const std::uint32_t t : judge->FindTwisted(mesh, stages.Next()))
+            places.push_back(BoxAround(*mesh.Triangles[t]));
+        return places;
     };
     std::optional<StayingVertices> staying;
     std::vector<bool> stays;
@@ -382,29 +347,25 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
         const GPolyhedron* const mesh = work(stays, gauge.StartWork());
         if (!mesh) return RedoResult::Failed;
         ThrowIfStopped(rules.ProgressBar);
-        FoundHarm found = findHarm(*mesh, round == 0, gauge.StartJudging());
+        std::vector<GBBox> places = findHarm(*mesh, gauge.StartJudging());
         LostVolume lost;
-        if (rules.KeepsVolume && (found.Places.empty() || round > 0)) {
+        if (rules.KeepsVolume && (places.empty() || round > 0)) {
             lost = FindLostVolume(former, *mesh, round, rules.ProgressBar);
-            found.Places.insert(found.Places.end(), lost.Places.begin(), lost.Places.end());
+            places.insert(places.end(), lost.Places.begin(), lost.Places.end());
         }
-        if (found.Places.empty() && lost.ToStay.empty()) return RedoResult::Harmless;
-        const bool isOnlyTwisted = found.Places.size() == found.Twisted.size() && lost.ToStay.empty();
-        if (rules.PutsBack && putBack && round > 0 && isOnlyTwisted && putAllBack(*mesh, found.Twisted, round))
-            return RedoResult::Harmless;
+        if (places.empty() && lost.ToStay.empty()) return RedoResult::Harmless;
         if (round == MostRounds) return RedoResult::Harmful;
         if (!staying) staying.emplace(former, rules);
-        if (!found.Places.empty()) staying->AddAround(found.Places);
+        if (!places.empty()) staying->AddAround(places);
         staying->Add(lost.ToStay);
         stays = staying->Get();
-        if (rules.HarmCounts) *rules.HarmCounts = staying->GetHarmCounts();
     }
 }
 
 }  // namespace
 
 RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const Work& work) {
-    return Redo(former, rules, work, {});
+    return Redo(former, rules, work);
 }
 
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
@@ -426,10 +387,7 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
             inMemory.ThrowIfOneFailed();  // while the mesh can still be given back
             return &mesh.Convert();
         };
-        const auto putBack = [&](const std::vector<std::uint32_t>& triangles, double mostShare) {
-            return PutFormerBack(mesh.Convert(), former, triangles, mostShare);
-        };
-        if (Redo(former, rules, workAnew, putBack) == RedoResult::Harmless) return true;
+        if (Redo(former, rules, workAnew) == RedoResult::Harmless) return true;
     } catch (...) {  // mostly a stop: whoever asked for it doesn't wait for the octree
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { restoreForGood(Mesh::SpaceTreeWaitMode::DontWait); });
         throw;

@@ -10,13 +10,6 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
-// What work has found out about the mesh that it gives, by a HarmJudge of the former one. An empty list: not looked
-// for.
-struct KnownHarm {
-    std::vector<std::uint32_t> Twisted = {}, Added = {};
-    std::vector<GPointDouble> LostPlaces = {};
-};
-
 struct RedoRules {
     double Reach = 0.0;          // how far the surface may move
     bool IsHeldToReach = false;  // what goes farther is harm, too
@@ -25,21 +18,8 @@ struct RedoRules {
     std::function<bool(const Triangle&)> MayGoFarther = {};
     // What was there farther than the reach from the new surface is harm, too: flaps that are gone.
     bool KeepsSurface = false;
-    // IsHeldToReach and KeepsSurface count the first time only: then just the vertices where it went wrong stay.
-    // Measured: without it, 14 of 230 adaptive remeshings fail, mostly of round shapes.
-    bool IsHeldOnce = false;
     // No closed piece may lose a third of it, gain half of it or turn inside out, as thin plates may within the reach.
-    // Measured: without it, 15 of 70 remeshings of thin-walled shapes lose a third.
     bool KeepsVolume = false;
-    // Where little is still wrong after a second try, that gets its former surface back instead of another try, between
-    // edges that are the same in both meshes. For work that leaves such edges, and on a mesh whose triangles nobody
-    // holds: they are replaced. Measured: without it, remeshing 84,000 triangles with many thin walls takes 1.7 times
-    // as long, or fails, as do 3 of 400 others.
-    bool PutsBack = false;
-    // Gets, before each further round, how often harm has come to the place of each vertex, for work that holds more
-    // each time. Measured: where all that is held stays whole at once, 9 more of 70 such remeshings fail.
-    std::vector<std::uint8_t>* HarmCounts = nullptr;
-    KnownHarm* Known = nullptr;          // is taken after each round, and then not searched for again
     Thermometer* ProgressBar = nullptr;  // is led to its end
     // For the gauge, as measured on meshes without folds:
     double JudgingTime = 0.12;   // over that of the work

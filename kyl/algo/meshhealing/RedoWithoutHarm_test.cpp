@@ -72,26 +72,6 @@ TEST(RedoWithoutHarm, AFlapStaysWhereTheSurfaceIsToBeKept) {
     }
 }
 
-// Whatever stays, the work pushes a vertex of the cube's top through its bottom, and turns the ball.
-TEST(RedoWithoutHarm, WhatGoesWrongAgainGetsItsFormerSurfaceBack) {
-    const GPolyhedron cube = Shapes::GriddedCube(4);
-    Mesh mesh = Shapes::Together(cube, Shapes::Moved(Shapes::Sphere(4), {5, 0, 0}));
-    const Mesh before = mesh.Clone();
-    int calls = 0;
-    EXPECT_TRUE(RedoWithoutHarm(mesh, {.PutsBack = true}, [&](const std::vector<bool>&, Thermometer*) {
-        ++calls;
-        for (MeshVertex* const v : mesh.GetVertices()) {
-            GPointDouble& p = v->Position;
-            if (p == GPointDouble(0.5, 0.5, 1.0)) p = {0.53, 0.56, -0.5};
-            if (p.x > 3.0) p = {5.0 - p.y, p.x - 5.0, p.z};
-        }
-    }));
-    EXPECT_EQ(calls, 2);
-    EXPECT_EQ(mesh.GetTriangleCount(), before.GetTriangleCount());
-    EXPECT_NEAR(mesh.ComputeVolume(), before.ComputeVolume(), 1e-9);
-    EXPECT_NE(mesh.GetVertex(mesh.GetVertexCount() / 2).Position, before.GetVertex(mesh.GetVertexCount() / 2).Position);
-}
-
 // The other half of the sheet has left its vertices, and these are nearer to what grows there.
 TEST(RedoWithoutHarm, VerticesWithoutTrianglesAreNotToBlame) {
     Mesh mesh = Shapes::Sheet(8, 2);
