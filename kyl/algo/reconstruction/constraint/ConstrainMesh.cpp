@@ -15,6 +15,7 @@
 #include "kyl/algo/reconstruction/constraint/Seams_internal.h"
 #include "kyl/data/feature/fitted/FLine.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -131,38 +132,43 @@ bool HasGotDoubledEdges(const Mesh& mesh, const Mesh& before) {
     return EdgeCounts(mesh.Convert()).Doubled > 0 && EdgeCounts(before.Convert()).Doubled == 0;
 }
 
-// Whether one can go from the first triangle to the second without leaving the place where they lie.
-bool AreNeighbours(Triangle* first, const Triangle* second) {
-    const auto boxAround = [](const Triangle& t) {
-        GBBox box(t.Corner(0), t.Corner(0));
-        box.Update(t.Corner(1));
-        box.Update(t.Corner(2));
-        return box;
-    };
-    GBBox place = boxAround(*first);
-    place.Update(boxAround(*second));
+GBBox BoxAround(const Triangle& t) {
+    GBBox box(t.Corner(0), t.Corner(0));
+    box.Update(t.Corner(1));
+    box.Update(t.Corner(2));
+    return box;
+}
+
+// Whether one can go from the first triangle to the second without leaving a place.
+bool AreNeighbours(Triangle* first, const Triangle* second, const GBBox& place) {
     const auto isThere = [&](const Triangle& from, int edge) {
-        return boxAround(*from.Neighbor[edge]).Intersects(place, false);
+        return BoxAround(*from.Neighbor[edge]).Intersects(place, false);
     };
     return std::ranges::count(Data::Surface::FloodTriangles(first, isThere), second) > 0;
 }
 
-// Where two scans run through each other, a line rightly moves their crossings. So in a mesh that came with some, only
-// triangles count that now cross others beside them on the surface.
+// Where two scans run through each other, or rough ground is folded, a line rightly moves these crossings. So in a mesh
+// that came with some, only triangles count that now cross others beside them on the surface, in a place without any.
 bool HasGotCrossings(const Mesh& mesh, const Mesh& before, Thermometer* progress) {
     StopGauge onlyForStop(progress);
-    Collection::TableSimpleOf<Triangle> crossing;
+    Collection::TableSimpleOf<Triangle> crossing, formerly;
     if (Data::Surface::Details::IsSurelyClear(mesh.Convert(), &onlyForStop) ||
         !mesh.Convert().HasSelfIntersection(&crossing, &onlyForStop))
         return false;
-    if (!before.Convert().HasSelfIntersection(nullptr, &onlyForStop)) return true;
+    if (!before.Convert().HasSelfIntersection(&formerly, &onlyForStop)) return true;
     std::vector<bool> crosses(mesh.GetTriangleCount());
     for (const Triangle* const t : crossing) crosses[t->TableIndex] = true;
+    std::vector<std::uint32_t> crossed;
+    for (const Triangle* const t : formerly) crossed.push_back(t->TableIndex);
+    const Data::Surface::Details::BoxTree former(crossed,
+                                                 [&](std::uint32_t i) { return BoxAround(before.GetTriangle(i)); });
     const Data::Surface::Details::HarmJudge judge(before.Convert(), 0.0);
     return std::ranges::any_of(judge.FindTwistedPairs(mesh.Convert(), &onlyForStop), [&](const auto& pair) {
+        if (!crosses[pair.first] || !crosses[pair.second]) return false;
         const auto& triangles = mesh.Convert().Triangles;
-        return crosses[pair.first] && crosses[pair.second] &&
-               AreNeighbours(triangles[pair.first], triangles[pair.second]);
+        Triangle *const first = triangles[pair.first], *const second = triangles[pair.second];
+        const GBBox place = BoxAround(*first) + BoxAround(*second);
+        return !former.MeetsAny(place) && AreNeighbours(first, second, place);
     });
 }
 

@@ -57,7 +57,8 @@ struct ConstrainMesh {
         // a slope that leads beside the closest points: by the line's height above it, times the sine of the slope. And
         // it sees upright walls edge-on: the ground is drawn up or down to lines a little off them, with Success. These
         // want "true" with a Direction that looks at the wall. Other meshes: to the closest points, and from there to
-        // the closest of the line; that may miss the ends and corners of a line that is inclined to the surface.
+        // the closest of the line; that may miss the ends and corners of a line that is inclined to the surface, and
+        // would fold rough ground. So ground on which trees or cars stand wants "true", too, with z as the Direction.
         bool ProjectBreaklinesAlongDirection = false;
         Thermometer* ProgressBar = nullptr;
     };

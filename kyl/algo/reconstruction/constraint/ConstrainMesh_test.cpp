@@ -265,6 +265,15 @@ TEST(ConstrainMesh, ALineMayPassWhereTwoScansCross) {
     }
 }
 
+// Their noise is as large as their spacing.
+TEST(ConstrainMesh, ALineMayPassWhereTwoScansCrossAllOver) {
+    Random random(1);
+    const auto noisy = [&](double, double) { return random.Number(-1.7, 1.7); };
+    const GPolyhedron first = Shapes::Sheet(30, 30, noisy), second = Shapes::Sheet(30, 30, noisy);
+    Mesh mesh = Shapes::Together(first, Shapes::Moved(second, {0.4, 0.3, 0}));
+    EXPECT_EQ(Constrain(mesh, {{{{2, 7, 0.3}, {14, 22, 0.7}, {26, 9, -0.9}}, Fit, Breakline}}), Code::Success);
+}
+
 TEST(ConstrainMesh, AFoldIsToldAlsoInAMeshThatCrossesItselfElsewhere) {
     const GPolyhedron ball = Shapes::Sphere(1),
                       cubes = Shapes::Together(Shapes::Cube(1, {5, 0, 0}), Shapes::Cube(1, {5.4, 0.3, 0.2}));
