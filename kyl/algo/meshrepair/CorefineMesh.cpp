@@ -42,9 +42,8 @@ using ExitCode = CorefineMesh::ExitCode;
 
 namespace {
 
-constexpr int MostRounds = 15;  // each cuts what the cuts before have made to cross
-constexpr int MostStalls = 2;   // rounds in a row that leave no fewer crossings, or more contacts
-
+constexpr int MostRounds = 15;    // each cuts what the cuts before have made to cross
+constexpr int MostStalls = 2;     // rounds in a row that leave no fewer crossings, or more contacts
 constexpr double Fineness = 0.2;  // of the tolerance, after the first round
 
 using PieceMarks = Data::Surface::ScratchOf<Triangle, std::monostate>;

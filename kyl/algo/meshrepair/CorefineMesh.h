@@ -5,10 +5,10 @@
 //
 // Close vertices are snapped first, see SnapMeshVertices.h, and those that a cut makes to the ones beside them. The
 // pieces of a triangle come at the end of the mesh, each on vertices of its own and without links: MergeDoubleVertices
-// joins them. Triangles that repeat another one with the same orientation are deleted; degenerate ones stay, and aren't
-// cut. Pieces that keep within the tolerance of each other may still seem to touch. In some
-// meshes the cuts find no end, as where rough surfaces cross all over, and the code tells. The mesh ends with a search
-// octree.
+// joins them. Triangles that repeat another one with the same orientation are deleted. Degenerate ones stay uncut; but
+// where one round of cuts isn't enough, some are cut, too, or collapse and go. Pieces that keep within the tolerance of
+// each other may still seem to touch. In some meshes the cuts find no end, as where rough surfaces cross all over, and
+// the code tells. The mesh ends with a search octree.
 //
 // The time grows with the pieces. Slivers that lie across each other in one plane give very many: two discs of n around
 // different centres some n² / 2.
