@@ -4,9 +4,7 @@
 // still go too far, and are taken back at once: from a single fold, each further level would make many.
 //
 // Without a cloud, the mesh itself is the surface to follow. The splits lie on it, so a single level halves edges as
-// often as needed, and only then smooths: large triangles would cut corners off. Where the outcome still leaves the
-// surface, or crosses itself, all is done again, and the vertices there stay. Where that doesn't help, triangles aren't
-// split either.
+// often as needed, and only then smooths, within a small distance: large triangles would cut corners off.
 #include <algorithm>
 #include <cassert>
 #include <optional>
@@ -15,7 +13,6 @@
 #include "kyl/algo/deformation/SubdivideMesh.h"
 #include "kyl/algo/inspection/CompareCloud_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -28,7 +25,9 @@
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/OrderByPlace_internal.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
+#include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -67,9 +66,8 @@ GVector3 WayOf(const MeshVertex& v, bool keepBorders) {
 }
 
 // The vertices hold their deviations as values. Those without one, or on the points, are unselected, so that no
-// smoothing moves them. The list marks those that stay, by their indices. Gives such marks for all that have one.
-std::vector<char> MoveByDeviations(GPolyhedron& mesh, bool keepBorders, const std::vector<bool>& stays,
-                                   Thermometer* progress) {
+// smoothing moves them. Gives marks for all that have one, by their indices.
+std::vector<char> MoveByDeviations(GPolyhedron& mesh, bool keepBorders, Thermometer* progress) {
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     mesh.UpdateTriUsing();
     std::vector<GVector3> moves(mesh.Vertices.size());
@@ -79,7 +77,6 @@ std::vector<char> MoveByDeviations(GPolyhedron& mesh, bool keepBorders, const st
         if (!v.TriUsing) return;
         const float deviation = v.Colour.GetValueFloat();
         isNearPoints[i] = deviation <= NoDeviation;
-        if (i < stays.size() && stays[i]) return;
         if (isNearPoints[i] && deviation != 0.0f)
             moves[i] = double(deviation) * WayOf(v, keepBorders);
         else
@@ -119,20 +116,9 @@ public:
         Thermometer* Progress;
     };
 
-    struct Kept {
-        std::vector<bool> Vertices;  // marked by their indices; empty: none
-        bool AreTrianglesWhole;      // between them
-    };
-
-    Refiner(const GPolyhedron& source, const PointCloud* cloud, const Settings& settings, const Kept& kept)
-        : m_Source(source),
-          m_In(settings),
-          m_Kept(kept),
-          m_Mesh(CopyOfSource()),
-          m_HasCloud(cloud),
-          m_HasStrayPoints(cloud) {
+    Refiner(const GPolyhedron& source, const PointCloud* cloud, const Settings& settings)
+        : m_Source(source), m_In(settings), m_Mesh(CopyOfSource()), m_HasCloud(cloud), m_HasStrayPoints(cloud) {
         if (cloud) m_Cloud = cloud->Convert();
-        UnselectKept();
     }
 
     std::unique_ptr<GPolyhedron> Run() {
@@ -145,8 +131,6 @@ public:
             m_Mesh->SetType(GPolyhedron::NoValue);  // now the vertices have deviations
             CarryOver(m_Source, *m_Mesh);
         }
-        // What had to stay was unselected for the work only.
-        if (m_Source.CountSelectedTriangles() == m_Source.Triangles.size()) Handle().SelectAllTriangles();
         if (m_Source.CountSelectedVertices() == m_Source.Vertices.size()) SelectVertices();
         return std::move(m_Mesh);
     }
@@ -155,16 +139,6 @@ private:
     std::unique_ptr<GPolyhedron> CopyOfSource() const { return std::make_unique<GPolyhedron>(UnloadedCopy(m_Source)); }
     Mesh Handle() const { return Mesh(m_Mesh.get(), Conversion::DontTakeOwnership()); }
 
-    // So they are neither smoothed nor split.
-    void UnselectKept() {
-        if (m_Kept.Vertices.empty()) return;
-        const auto isKept = [&](const MeshVertex* v) { return bool(m_Kept.Vertices[v->TableIndex]); };
-        for (MeshVertex* const v : m_Mesh->Vertices)
-            if (isKept(v)) v->SetAttribSelect(0);
-        for (Triangle* const t : m_Mesh->Triangles)
-            if (m_Kept.AreTrianglesWhole && std::ranges::all_of(t->Vertex, isKept))
-                t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
-    }
     void SelectVertices() {
         if (!m_HasCloud) return Handle().SelectAllVertices();
         assert(m_IsNearPoints.size() <= m_Mesh->Vertices.size());
@@ -173,7 +147,6 @@ private:
     }
     // Its vertices have other indices then.
     bool Weld() {
-        m_Kept.Vertices.clear();
         m_IsNearPoints.clear();
         return WeldAnew(*m_Mesh, nullptr);
     }
@@ -186,11 +159,7 @@ private:
                                         .BorderDistance = m_In.MaximumDistance,
                                         .Progress = &progress});
         ThrowIfStopped(&progress);
-        if (result == GPolyhedron::ToleranceMeshBroken) {
-            m_Mesh = CopyOfSource();
-            UnselectKept();
-        }
-        if (result == GPolyhedron::ToleranceMeshRebuilt) m_Kept.Vertices.clear();
+        if (result == GPolyhedron::ToleranceMeshBroken) m_Mesh = CopyOfSource();
     }
 
     // Whether another one is to follow. A mesh that a level has broken is welded anew, and stays as it is if that
@@ -226,7 +195,7 @@ private:
         Smooth({.Intensity = 2}, 0.075, level);
         Compare(level);
         Thermometer moving(0.157, ThermoShare::OfRest, &level);
-        m_IsNearPoints = MoveByDeviations(*m_Mesh, m_In.Borders == Policy::Fixed, m_Kept.Vertices, &moving);
+        m_IsNearPoints = MoveByDeviations(*m_Mesh, m_In.Borders == Policy::Fixed, &moving);
     }
 
     void Smooth(Algo::Polish::MeshSmoothing::Input input, double share, Thermometer& level) const {
@@ -269,7 +238,6 @@ private:
 
     const GPolyhedron& m_Source;
     Settings m_In;
-    Kept m_Kept;
     std::unique_ptr<GPolyhedron> m_Mesh;
     std::vector<char> m_IsNearPoints;  // of its vertices, by their indices when they were last compared
     bool m_HasCloud;
@@ -277,24 +245,15 @@ private:
     bool m_HasStrayPoints;  // it may: it is the caller's, and hasn't been compared yet
 };
 
-std::unique_ptr<GPolyhedron> RefineWithoutHarm(const GPolyhedron& source, const PointCloud* cloud,
-                                               Refiner::Settings settings) {
-    using namespace Algo::MeshHealing::Details;
-    const RedoRules rules{.Reach = MostSunk * settings.TargetLength,
-                          .IsHeldToReach = !cloud,
-                          .KeepsSurface = !cloud,
-                          .ProgressBar = settings.Progress,
-                          .JudgingTime = 0.05};
-    std::unique_ptr<GPolyhedron> refined;
-    int rounds = 0;
-    const auto work = [&](const std::vector<bool>& stays, Thermometer* progress) {
-        settings.Progress = progress;
-        constexpr double MostSplit = 0.2;  // of the vertices. With more, further rounds would take far too long
-        const bool areMany = std::ranges::count(stays, true) > MostSplit * double(stays.size());
-        refined = Refiner(source, cloud, settings, {stays, /*AreTrianglesWhole=*/++rounds > 2 || areMany}).Run();
-        return refined.get();
-    };
-    if (RedoWithoutHarm(source, rules, work) != RedoResult::Harmless) return std::make_unique<GPolyhedron>(source);
+std::unique_ptr<GPolyhedron> Refine(const GPolyhedron& source, const PointCloud* cloud, Refiner::Settings settings) {
+    constexpr double JudgingTime = 0.05;  // over that of the work
+    ProgressStages stages(settings.Progress, {1.0, cloud ? JudgingTime : 0.0});
+    settings.Progress = stages.Next();
+    std::unique_ptr<GPolyhedron> refined = Refiner(source, cloud, settings).Run();
+    // Each vertex follows the points by itself, so that parts of the surface may come to cross.
+    const double reach = MostSunk * settings.TargetLength;
+    if (cloud && !Details::HarmJudge(source, reach).FindTwisted(*refined, stages.Next()).empty())
+        return std::make_unique<GPolyhedron>(source);
     return refined;
 }
 
@@ -309,7 +268,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::RemeshRefine(double targetLength, Poli
     const double enlargement = Details::EnlargementOf(*this);
     const Refiner::Settings settings{targetLength * enlargement, freeBorderPolicy, wideFinalSmoothing,
                                      maximumDistance * enlargement, progress};
-    if (enlargement == 1.0) return RefineWithoutHarm(*this, cloud, settings);
+    if (enlargement == 1.0) return Refine(*this, cloud, settings);
 
     GPolyhedron source(*this, /*withOptimStruct=*/false);
     source *= Math::Utility::EnlargedBy(enlargement);
@@ -318,7 +277,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::RemeshRefine(double targetLength, Poli
         points = cloud->Clone();
         points.Convert() *= Math::Utility::EnlargedBy(enlargement);
     }
-    auto refined = RefineWithoutHarm(source, cloud ? &points : nullptr, settings);
+    auto refined = Refine(source, cloud ? &points : nullptr, settings);
     *refined *= Math::Utility::EnlargedBy(1.0 / enlargement);
     return refined;
 }
