@@ -898,22 +898,6 @@ TEST(HealMesh, ABallIsClosedThoughATriangleHasABack) {
         }
 }
 
-// The ball takes one of the two, and the other lies on it.
-TEST(HealMesh, ABallIsClosedThoughATriangleIsThereAgainInTwoHalves) {
-    const Arrays once = ToArrays(Sphere(2));
-    for (std::size_t i = 0; i < once.triangles.size(); i += 13) {
-        SCOPED_TRACE(i);
-        Arrays arrays = once;
-        const auto [a, b, c] = once.triangles[i];
-        const auto middle = unsigned(arrays.points.size());
-        arrays.points.push_back(once.points[a] + 0.5 * (once.points[b] - once.points[a]));
-        arrays.triangles.insert(arrays.triangles.end(), {{a, middle, c}, {middle, b, c}});
-        const Mesh healed = Healed(FromArrays(arrays.points, arrays.triangles), 1e-6);
-        ExpectSolid(healed);
-        EXPECT_NEAR(healed.ComputeVolume(), Sphere(2).GetVolume(), 1e-9);
-    }
-}
-
 // Mirrored on itself, a box is its own back, but most faces are cut along their other diagonals.
 TEST(HealMesh, UnitesBoxesWhoseBacksAreCutOtherwise) {
     const auto twoSided = [](const GPolyhedron& mesh) {

@@ -24,7 +24,6 @@
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
-#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/PlaceHash_internal.h"
@@ -35,7 +34,6 @@ namespace kyl::Algo::MeshHealing::Details {
 using Collection::DisjointSets;
 using Data::Primitive::CornersOf;
 using Data::Surface::Details::DoCrossDeeply;
-using Data::Surface::Details::HarmJudge;
 using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
 
@@ -411,10 +409,6 @@ Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance) {
         });
         return isFound;
     };
-    std::vector<bool> isOffSolids(sheets.GetTriangleCount());
-    for (const std::uint32_t t : HarmJudge(solids.Convert(), tolerance).FindAdded(sheets.Convert()))
-        isOffSolids[t] = true;
-    const auto isOff = [&](const Triangle* t) { return isOffSolids[t->TableIndex]; };
     Indices seen, fins;
     double areaOfFins = 0.0;
     for (std::uint32_t i = std::uint32_t(solidCount); i < pieces.size(); ++i) {
@@ -422,7 +416,6 @@ Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance) {
         if (around && pieces[*around].Volume > 0.0 && std::ranges::none_of(pieces[i].Triangles, runsThroughWall))
             continue;
         const bool isFin = std::ranges::any_of(pieces[i].Triangles, standsOnSolid);
-        if (isFin && std::ranges::none_of(pieces[i].Triangles, isOff)) continue;  // doubles a face, cut otherwise
         for (const Triangle* const t : pieces[i].Triangles) (isFin ? fins : seen).push_back(t->TableIndex);
         if (isFin) areaOfFins += AreaOf(pieces[i]);
     }
