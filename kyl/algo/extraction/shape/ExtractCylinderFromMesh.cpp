@@ -1,6 +1,8 @@
 // A small smooth patch at each seed gives the first cylinder; then region growing and refitting take turns.
 #include "kyl/algo/extraction/shape/ExtractCylinderFromMesh.h"
 
+#include <utility>
+
 #include "kyl/algo/extraction/shape/CylinderFit_internal.h"
 #include "kyl/algo/extraction/shape/Facing_internal.h"
 #include "kyl/algo/extraction/shape/Fits_internal.h"
@@ -63,13 +65,14 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     for (const Triangle* const seed : seeds) TakeSeedPatch(*seed, grower);
     if (grower.Region().Triangles.size() < 2) return {{}, ExitCode::SeedRegionTooSmall};
 
-    const unsigned flags = pointFlag | (axisFlag ? axisFlag : unsigned(Flag::FromDirection)) | radiusFlag;
+    const unsigned flags = pointFlag | axisFlag | radiusFlag;
     const double tolerance = iParam.Tolerance > 0.0 ? iParam.Tolerance : Math::Utility::s_AbsoluteAccuracy;
     const GPointDouble first = iParam.FirstPoint.value_or(seeds[0]->Corner(0));
     RefittedCylinder cylinder(first, axisFlag ? *iParam.SecondPoint : first + AxisOf(grower.Region().Triangles),
                               iParam.Radius);
+    unsigned fromNormals = Flag::FromDirection;  // only at first: those of a few noisy triangles may mislead
     const RefittedShape shape{
-        .Fit = [&](const GCloud& points) { return cylinder.Fit(points, flags); },
+        .Fit = [&](const GCloud& points) { return cylinder.Fit(points, flags | std::exchange(fromNormals, 0u)); },
         .IsOn = [&](const GPointDouble& p) { return std::abs(cylinder.Deviation(p)) < tolerance; },
         .MostRefits = 10,
         .KeepsFirstRegion = true};

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
@@ -68,6 +70,23 @@ TEST(ExtractCylinderFromMesh, FindsALowBoreFromAnyOfItsTriangles) {
         ASSERT_EQ(code, Code::Success) << i;
         EXPECT_NEAR(output.Cylinder.Radius, 1.0, 1e-5);
     }
+}
+
+// The normals of the first few triangles tell its axis only roughly.
+TEST(ExtractCylinderFromMesh, FindsANoisyRoundingFromNearlyAnyOfItsTriangles) {
+    Random random(3);
+    const Mesh rounding(Shapes::Patch(15, 40, [&](double u, double v) {
+        const double angle = 0.5 * std::numbers::pi * u;
+        return GPointDouble(10.0 * std::cos(angle), 10.0 * std::sin(angle), 40.0 * v) + random.Vector(-0.02, 0.02);
+    }));
+    int missed = 0;
+    for (unsigned i = 0; i < rounding.GetTriangleCount(); i += 8) {
+        const Triangle& t = rounding.GetTriangle(i);
+        const GPointDouble seed = t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+        missed +=
+            Extract::Compute({.Mesh = rounding, .SeedPoints = {seed}, .Tolerance = 0.05}).ExitCode != Code::Success;
+    }
+    EXPECT_LE(missed, 3);  // of 150
 }
 
 TEST(ExtractCylinderFromMesh, Refusals) {
