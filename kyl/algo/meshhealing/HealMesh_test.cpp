@@ -743,6 +743,13 @@ TEST(HealMesh, RoughSheetsThatCrossStayWholeAndApart) {
     EXPECT_NEAR(healed.ComputeSurface(), both.ComputeSurface(), 1e-3);
 }
 
+TEST(HealMesh, ABandStaysOnABoxThoughItEndsAtItsCorners) {
+    const GPolyhedron box = Box({8, 8, 8}),
+                      band =
+                          Mapped(Sheet(1, 1), [](const GPointDouble&p) { return GPointDouble(8 * p.x, 3 * p.y, 8); });
+    EXPECT_NEAR(Healed(Together(box, band), 1e-4).ComputeSurface(), box.GetSurface() + band.GetSurface(), 1e-9);
+}
+
 TEST(HealMesh, AnOpenBoxKeepsItsBottomOnAFloor) {
     const auto isTop = [](const GPointDouble& p) { return p.z > 1.999; };
     const GPolyhedron floor = Sheet(10, 10), box = Without(Box({2.6, 3.4, 2}, 4, {3.1, 2.2, 0}), isTop);

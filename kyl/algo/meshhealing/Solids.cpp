@@ -33,6 +33,7 @@ namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
 using Data::Primitive::CornersOf;
+using Data::Surface::Details::CommonWalls;
 using Data::Surface::Details::DoCrossDeeply;
 using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
@@ -360,7 +361,7 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Mesh once = mesh.Clone();
-    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
+    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert(), CommonWalls::StayWithoutBacks);
     const Mesh single = WithoutBacks(once, tolerance);
     ThrowIfStopped(progress);
     const bool isContradictory =

@@ -86,6 +86,18 @@ TEST(RepairNonManifoldMesh, OfRepeatedTrianglesOneStays) {
             }
 }
 
+// Without it, the back would be a sheet on the solid.
+TEST(RepairNonManifoldMesh, ACopyStaysWithItsBack) {
+    auto [points, triangles] = ToArrays(Sphere(2));
+    const auto [a, b, c] = triangles[40];
+    triangles.insert(triangles.end(), {{a, b, c}, {a, c, b}});
+    Mesh mesh(FromArrays(points, triangles));
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    EXPECT_EQ(RepairNonManifoldMesh::Compute({.RepairOnlyTopologicalError = true}, inOut).ExitCode, ExitCode::Success);
+    EXPECT_TRUE(mesh.IsClosed());
+    EXPECT_NEAR(mesh.ComputeVolume(), Sphere(2).GetVolume(), 1e-9);
+}
+
 // Their common wall is there twice the same way round. A spare triangle beside it goes all the same.
 TEST(RepairNonManifoldMesh, SolidsWallToWallStayClosedWhenOneIsInsideOut) {
     for (const int cells : {1, 3}) {

@@ -14,7 +14,7 @@ namespace kyl::Data::Surface::Details {
 
 namespace {
 
-// The back of a triangle that is there twice may go later on, so it closes nothing.
+// A back that goes later on closes nothing.
 enum class State : char { Stays, Back, MayGo, Goes };
 
 // Decides on the copies that may go. At an open edge, more triangles run one way than the other. Where there would be
@@ -66,7 +66,7 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
             continue;
         }
         (i == first + 1 ? second : further).push_back({index, byCorners[first].second});
-        if (i > first + 1) continue;
+        if (i > first + 1 || walls != CommonWalls::StayWithoutBacks) continue;
         const std::array turned{corners[0], corners[2], corners[1]};
         for (const auto& back : std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; }))
             states[back.second] = State::Back;
@@ -77,7 +77,7 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     const EdgeTable edges(shape);
     for (const auto& copies : {further, second}) {  // a wall between two solids needs no more than two
         for (const RepeatedTriangle& t : copies) states[t.Index] = State::MayGo;
-        if (walls == CommonWalls::Stay) SpareWalls(edges, states);
+        if (walls != CommonWalls::Go) SpareWalls(edges, states);
         std::ranges::copy_if(copies, std::back_inserter(repeated),
                              [&](const RepeatedTriangle& t) { return states[t.Index] != State::Stays; });
     }

@@ -11,8 +11,9 @@ namespace kyl::Data::Surface::Details {
 struct MeshShape;
 
 // Where two solids stand wall to wall and one is inside out, the wall is there twice the same way round. Without the
-// copy one of them would be open.
-enum class CommonWalls { Stay, Go };
+// copy one of them would be open. The same holds for a copy that has a back: the two are a closed leaf, unless the
+// caller takes backs away later on.
+enum class CommonWalls { Stay, StayWithoutBacks, Go };
 
 struct RepeatedTriangle {
     std::uint32_t Index, First;  // its own, and that of the first one with the same corners in the same order

@@ -167,7 +167,9 @@ void SpareCommonFaces(const LargeArray<Places>& places, std::size_t pointCount, 
     shape.Places.resize(pointCount);
     shape.Corners.assign(places.begin(), places.end());
     std::vector<bool> goes(places.size());
-    for (const auto& repeated : Data::Surface::Details::FindRepeatedTriangles(shape)) goes[repeated.Index] = true;
+    using Data::Surface::Details::CommonWalls, Data::Surface::Details::FindRepeatedTriangles;
+    for (const auto& repeated : FindRepeatedTriangles(shape, CommonWalls::StayWithoutBacks))
+        goes[repeated.Index] = true;
     std::erase_if(needless, [&](std::size_t t) { return !goes[t]; });
 }
 
