@@ -138,16 +138,18 @@ std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Triangle>& 
     return isTurned;
 }
 
-void RelinkCrowdedEdges(MeshCore& mesh, bool withFreeEdges) {
-    if (!HasLinkRunningOneWay(mesh)) return;  // as it is mostly
+void RelinkCrowdedEdges(MeshCore& mesh, bool withFreeEdges, bool areSolids) {
+    if (!areSolids && !HasLinkRunningOneWay(mesh)) return;  // as it is mostly
 
     std::vector<Side> sides;
     for (Triangle* const t : mesh.Triangles) {
         if (!t || HasRepeatedCorner(*t)) continue;
         for (int k = 0; k < 3; ++k) {
             const Triangle* const n = t->Neighbor[k];
-            if (n ? mesh.Triangles.IsPresent(n) && RunsLikeNeighbor(*t, k) && !HasRepeatedCorner(*n) : withFreeEdges)
-                sides.push_back({std::minmax(t->Vertex[k], t->Vertex[NextCorner(k)], std::less<>()), t, k});
+            const bool takesPart =
+                n ? mesh.Triangles.IsPresent(n) && (areSolids || RunsLikeNeighbor(*t, k)) && !HasRepeatedCorner(*n)
+                  : withFreeEdges;
+            if (takesPart) sides.push_back({std::minmax(t->Vertex[k], t->Vertex[NextCorner(k)], std::less<>()), t, k});
         }
     }
     std::ranges::stable_sort(sides, {}, &Side::Ends);

@@ -66,7 +66,8 @@ bool HasLinkRunningOneWay(const MeshCore& mesh);
 std::vector<bool> FindTurnedTriangles(const Collection::TableIndexOf<Primitive::Triangle>& triangles);
 
 // Where more than two triangles share both vertices of an edge, and neighbours among them run through it in the same
-// direction, links those instead that run opposite ways. Triangles for which it is a free edge take part if asked to.
-void RelinkCrowdedEdges(MeshCore& mesh, bool withFreeEdges);
+// direction, links those instead that run opposite ways. Triangles for which it is a free edge take part if asked to,
+// and in a mesh of solids alone all others, too: each solid is then linked by itself.
+void RelinkCrowdedEdges(MeshCore& mesh, bool withFreeEdges, bool areSolids = false);
 
 }  // namespace kyl::Data::Surface

@@ -9,11 +9,15 @@
 #include "kyl/io/surface/import/PolyLoadHelper.h"
 
 #include <oneapi/tbb/parallel_invoke.h>
+#include <oneapi/tbb/parallel_sort.h>
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
 #include <unordered_map>
+#include <utility>
+#include <vector>
 
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
@@ -65,6 +69,35 @@ namespace {
 constexpr std::uint32_t MostPieces = 16;  // that wait to be reduced side by side, whole in memory
 constexpr std::uint16_t NoTexture = Triangle::NoTexture;
 constexpr double MostCoordinate = 1e36;  // beyond, squares and floats overflow
+
+// Whether triangles run through each edge as often one way as the other. None may be there twice the same way round, as
+// where solids lie in each other; nor be alone with its back at an edge, as at the border of a sheet with two sides.
+bool AreSolidsSideBySide(const TriangleSoup& soup) {
+    if (soup.GetPointCount() > SoupLinks::MostPoints) return false;
+    const auto first = IO::MeshImport::FindFirstAtPlaces(soup);
+    using Side = std::array<std::uint32_t, 3>;  // from one place to the next, and the third one
+    std::vector<Side> there, back;
+    there.reserve(3 * soup.GetTriangleCount());
+    back.reserve(3 * soup.GetTriangleCount());
+    for (std::size_t t = 0; t < soup.GetTriangleCount(); ++t) {
+        const auto place = [&](int k) { return first[soup.GetPoint(3 * t + std::size_t(k))]; };
+        for (const int k : {0, 1, 2}) {
+            there.push_back({place(k), place(NextCorner(k)), place(PreviousCorner(k))});
+            back.push_back({place(NextCorner(k)), place(k), place(PreviousCorner(k))});
+        }
+    }
+    tbb::parallel_sort(there);
+    tbb::parallel_sort(back);
+    const auto edgeOf = [](const Side& side) { return std::pair(side[0], side[1]); };
+    if (std::ranges::adjacent_find(there) != there.end() || !std::ranges::equal(there, back, {}, edgeOf, edgeOf))
+        return false;
+    for (std::size_t i = 0; i < there.size(); ++i) {
+        const bool isAlone = (i == 0 || edgeOf(there[i - 1]) != edgeOf(there[i])) &&
+                             (i + 1 == there.size() || edgeOf(there[i + 1]) != edgeOf(there[i]));
+        if (isAlone && there[i] == back[i]) return false;
+    }
+    return true;
+}
 
 class Loader {
 public:
@@ -198,7 +231,12 @@ private:
             DressAll(soup);
             m_Result.IsOriented = !links->IsAnyTurned;
         } else {
+            m_AreSolids = AreSolidsSideBySide(soup);
             AddOneByOne(soup);
+            const auto hasFreeEdge = [](const Triangle* t) { return std::ranges::count(t->Neighbor, nullptr) > 0; };
+            if (m_AreSolids &&  // which came one by one are linked as they should
+                (std::ranges::any_of(Piece().Triangles, hasFreeEdge) || HasLinkRunningOneWay(Piece())))
+                RelinkCrowdedEdges(Piece(), true, true);
             SelectInnerTriangles(Piece());
         }
     }
@@ -322,7 +360,7 @@ private:
         OpenBorder::Number v[3];
         for (int k = 0; k < 3; ++k) v[k] = FindOrAddVertex(corners[k], info.VertexNumbers[k]);
         AddTriangle(v, info);
-        if (m_Type > 0) return;  // values belong to vertices, and solids that touch share them
+        if (m_Type > 0 || m_AreSolids) return;  // values belong to vertices, and solids that touch share them
         for (const OpenBorder::Number corner : v) m_Border.ForgetIfClosed(corner);
     }
 
@@ -472,6 +510,7 @@ private:
     std::vector<OpenBorder::Number> m_LastFound;  // for each of the source's vertex numbers
     int m_Type = -1;                              // the mesh's value type, once the source knows it
     bool m_IsStarted = false, m_MayReduce = false, m_IsReducing = false;
+    bool m_AreSolids = false;  // side by side: their triangles may come in any order
 
     std::unordered_map<IO::FilePath, std::uint16_t> m_Textures;
     const IO::FilePath* m_LastImage = nullptr;

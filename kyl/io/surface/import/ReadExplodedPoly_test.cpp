@@ -130,15 +130,15 @@ TEST(ReadExplodedPoly, SurfacesThatLieOnEachOtherStayWhole) {
         const char* What;
         GPolyhedron Mesh;
         std::size_t Closed, Open;  // pieces
-        unsigned Orders;           // in which the triangles may come; solids come one after the other
+        unsigned Orders;           // in which the triangles may come; solids in each other come one by one
     } cases[] = {
         {"two sides of a sheet", with(Shapes::Sheet(6, 6), Shapes::Sheet(6, 6), true), 0, 2, 8},
         {"cubes with a common face", with(Shapes::GriddedCube(3), Shapes::GriddedCube(3, 1.0, {1, 0, 0}), false), 2, 0,
-         1},
+         8},
         {"blocks of two heights with one base", with(Shapes::Box({1, 1, 1}, 1), Shapes::Box({1, 1, 2}, 1), false), 2, 0,
          1},
         {"a cavity and the core that fills it",
-         with(with(Shapes::Sphere(3, 2.0), Shapes::Sphere(2), true), Shapes::Sphere(2), false), 3, 0, 1},
+         with(with(Shapes::Sphere(3, 2.0), Shapes::Sphere(2), true), Shapes::Sphere(2), false), 3, 0, 8},
     };
     for (const auto& [what, mesh, closed, open, orders] : cases) {
         std::vector<const Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
