@@ -258,7 +258,7 @@ bool KeepsTexturePlace(const TriangleList& around, const MeshVertex* a, const Me
 
 bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestination, const GPointDouble& iFinalPosition,
                   Triangle& iTriangle, TriangleList& ioConcernedTriangles, bool isFromReduce,
-                  double squareLimitOfTexture) {
+                  Data::Surface::Details::CrossingSearch* search, double squareLimitOfTexture) {
     KYL_TRACE(ioVertexToSuppress, ioVertexDestination, iFinalPosition, iTriangle, ioConcernedTriangles, isFromReduce);
     MeshVertex *const a = ioVertexToSuppress, *const b = ioVertexDestination;
     TriangleList& around = ioConcernedTriangles;
@@ -293,6 +293,7 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     if (moves)
         Data::Surface::CarryToEdge(*b, mesh, *a, *b, Data::Surface::ShareAt(a->Position, b->Position, iFinalPosition));
     for (Triangle* const s : suppressed) {
+        if (search) search->RemoveTriangle(s);
         CloseGap(*s, a, b);
         if (isFromReduce) DropRecords(*s);
         TakeOut(around, s);
@@ -301,10 +302,13 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     b->Position = iFinalPosition;
     ReduceVertexED* const ofB = isFromReduce ? ReduceDataOf(b) : nullptr;
     for (Triangle* const t : around) {
-        const int corner = t->FindVertexIndex(a);
-        if (corner < 0) continue;
-        t->Vertex[corner] = b;
-        if (ofB) ofB->Triangles.push_back(t);
+        if (const int corner = t->FindVertexIndex(a); corner >= 0) {
+            t->Vertex[corner] = b;
+            if (ofB) ofB->Triangles.push_back(t);
+        } else if (!moves) {
+            continue;
+        }
+        if (search) search->UpdateTriangle(t);
     }
     if (isFromReduce) RefreshRecords(b, around);
 
@@ -334,51 +338,40 @@ bool AreLevel(const TriangleList& triangles) {
 
 }  // namespace
 
-bool EdgeCollapseWithoutCrossing(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Triangle& t,
-                                 TriangleList& around, Data::Surface::Details::CrossingSearch& search) {
-    const auto isSearched = [&search](const Triangle* each) { return search.Has(each); };
-    if (std::ranges::none_of(around, isSearched)) return EdgeCollapse(a, b, position, t, around, /*isFromReduce=*/true);
-    const bool isLevel = AreLevel(around);
-    TriangleList changing, vanishing;
+bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position, const TriangleList& around,
+                        Data::Surface::Details::CrossingSearch& search) {
     const bool moves = position != b->Position;
-    for (Triangle* const each : around) {
-        if (Holds(each, a) && Holds(each, b))
-            vanishing.push_back(each);
-        else if (moves || Holds(each, a))
-            changing.push_back(each);
+    const bool movesBorder = a->GetAttribFreeEdge() || (moves && b->GetAttribFreeEdge());
+    if (!movesBorder && AreLevel(around)) return true;
+    TriangleList changing, vanishing;
+    for (Triangle* const t : around) {
+        if (Holds(t, a) && Holds(t, b))
+            vanishing.push_back(t);
+        else if (moves || Holds(t, a))
+            changing.push_back(t);
     }
     const auto findCrossed = [&search](const TriangleList& triangles) {
-        for (const Triangle* const each : triangles) search.UpdateTriangle(each);
+        for (const Triangle* const t : triangles) search.UpdateTriangle(t);
         return search.FindCrossed(triangles, /*areThere=*/true);
     };
     std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
     {
         const Data::Surface::Details::TrialEdit change(changing), end(vanishing);
         const ScopeBase back([b, former = std::exchange(b->Position, position)] { b->Position = former; });
-        for (Triangle* const each : changing)
-            for (Triangle*& n : each->Neighbor) {
+        for (Triangle* const t : changing)
+            for (Triangle*& n : t->Neighbor) {
                 const int edge = n ? n->GetEdge(a, b) : -1;  // of one that vanishes: what lies beyond it comes nearer
                 if (edge < 0) continue;
                 Triangle* const wing = n->Neighbor[NextCorner(edge)];
-                n = wing == each ? n->Neighbor[PreviousCorner(edge)] : wing;
+                n = wing == t ? n->Neighbor[PreviousCorner(edge)] : wing;
             }
         for (const TriangleList* const list : {&changing, &vanishing})  // these lose their area: they cross nothing
-            for (Triangle* const each : *list) std::ranges::replace(each->Vertex, a, b);
-        if (!isLevel && (Data::Surface::Details::HasFold(changing) || search.DoesAnyCross(changing)))
-            crossed = findCrossed(changing);
+            for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
+        if (!Data::Surface::Details::HasFold(changing) && !search.DoesAnyCross(changing)) return true;
+        crossed = findCrossed(changing);
     }
-    if (!crossed.empty()) {
-        TriangleList before = changing;
-        before.insert(before.end(), vanishing.begin(), vanishing.end());
-        if (!std::ranges::includes(findCrossed(before), crossed, std::less<>())) return false;
-    }
-    std::erase_if(vanishing, std::not_fn(isSearched));
-    for (const Triangle* const each : vanishing) search.RemoveTriangle(each);
-    const bool isDone = EdgeCollapse(a, b, position, t, around, /*isFromReduce=*/true);
-    for (const Triangle* const each : changing) search.UpdateTriangle(each);
-    if (!isDone)
-        for (const Triangle* const each : vanishing) search.InsertTriangle(each);
-    return isDone;
+    changing.insert(changing.end(), vanishing.begin(), vanishing.end());
+    return std::ranges::includes(findCrossed(changing), crossed, std::less<>());
 }
 
 void RepairNeighbor(const MeshVertex* a, MeshVertex* b, const TriangleList& around) {

@@ -154,13 +154,15 @@ void EdgeCollapseReduceUpdateEdge(EdgeQueue& queue, EdgeTable& table, MeshVertex
 // kept in step, and so is what the mesh carries. False, and nothing has changed, when EdgeCollapseFillInformation
 // refuses, or when the seam of a texture would be moved, by more than a limit where its vertices slide along it. Where
 // b stays, the rest of the texture may shift by no more than that limit, either. isFromReduce: the elements have
-// records, whose AssignedPoints become their Points; edge records around b that are out of date are marked invalid.
+// records, whose AssignedPoints become their Points; edge records around b that are out of date are marked invalid. The
+// search, if there is one, is kept in step, too.
 bool EdgeCollapse(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Triangle& t, TriangleList& around,
-                  bool isFromReduce, double squareLimitOfTexture = std::numeric_limits<double>::infinity());
-// The same, but refuses what makes the surface there cross what it didn't cross before, or lie on it. The search, which
-// may have only those triangles that have others nearby, is kept in step.
-bool EdgeCollapseWithoutCrossing(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Triangle& t,
-                                 TriangleList& around, Data::Surface::Details::CrossingSearch& search);
+                  bool isFromReduce, Data::Surface::Details::CrossingSearch* search = nullptr,
+                  double squareLimitOfTexture = std::numeric_limits<double>::infinity());
+// Whether a collapse would leave the surface there crossing nothing that it didn't cross before, nor lying on it. The
+// search may have only some triangles of the mesh.
+bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position, const TriangleList& around,
+                        Data::Surface::Details::CrossingSearch& search);
 // After a collapse along a hole of three edges: links the two triangles that have come together at b.
 void RepairNeighbor(const MeshVertex* a, MeshVertex* b, const TriangleList& around);
 void TransferAbsorbedPoints(const MeshVertex* from, const MeshVertex* to);  // also the place of "from" itself

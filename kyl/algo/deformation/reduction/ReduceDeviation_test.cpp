@@ -276,6 +276,18 @@ TEST(ReduceDeviation, PushesNoSurfaceThroughAnother) {
     EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
 }
 
+// The flat plate ends in a round hole just before the rod: an edge that cuts across the rim would run through it.
+TEST(ReduceDeviation, ARimKeepsOutOfWhatStandsInTheHole) {
+    const GPolyhedron plate = Shapes::Mapped(Shapes::Tube(1.0, 1.0, 90, 8), [](const GPointDouble& p) {
+        const double radius = 10.0 + 20.0 * p.z;
+        return GPointDouble(radius * p.x, radius * p.y, 0.0);
+    });
+    const GPolyhedron rod = Shapes::Moved(Shapes::Tube(9.8, 20.0, 90, 40), {0.0, 0.0, -9.7});
+    const GPolyhedron mesh = Reduced(Shapes::Together(plate, rod), {.Deviation = 0.6, .ReduceOnFreeEdges = true});
+    EXPECT_LT(mesh.Triangles.size(), 200u);
+    EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
+}
+
 // The care that other parts need doesn't hold the faces that lie on each other.
 TEST(ReduceDeviation, StackedBoxesGetCoarserBesideWhatNeedsCare) {
     const GPolyhedron boxes =

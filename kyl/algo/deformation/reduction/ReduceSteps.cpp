@@ -299,15 +299,16 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position)) return false;
     PrefetchForCollapsing(m_Around);
-    if (m_Crossings && !StaysClear(a, b, position)) return false;
-    for (const Triangle* const t : m_Vanishing) m_Crossings->RemoveTriangle(t);
-    const double ofTexture = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
-    const bool isDone = EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, ofTexture);
-    for (const Triangle* const t : m_Changing) m_Crossings->UpdateTriangle(t);
-    if (!isDone) {
-        for (const Triangle* const t : m_Vanishing) m_Crossings->InsertTriangle(t);
-        return false;
+    if (m_Crossings && AreInNarrowPlace(m_Around)) {
+        const auto staysNear = [&](const Triangle* t) {
+            if (Holds(t, a)) return Holds(t, b) || StaysNear(*t, a, position);
+            return position == b->Position || StaysNear(*t, b, position);
+        };
+        if (!std::ranges::all_of(m_Around, staysNear)) return false;
+        if (!CollapseStaysClear(a, b, position, m_Around, *m_Crossings)) return false;
     }
+    const double ofTexture = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
+    if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, m_Crossings.get(), ofTexture)) return false;
 
     assert(!a->TriUsing && std::ranges::none_of(m_Around, [a](const Triangle* t) { return Holds(t, a); }));
     PrefetchForPricing(b, m_Around);
@@ -318,47 +319,6 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     return true;
 }
 
-// Whether a collapse leaves the surface there crossing nothing that it didn't cross before, nor lying on it. Then the
-// search may have the triangles as they will be.
-bool Reduce_Internal::StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position) {
-    m_Changing.clear();
-    m_Vanishing.clear();
-    const bool moves = position != b->Position;
-    for (Triangle* const t : m_Around) {
-        if (Holds(t, a) && Holds(t, b))
-            m_Vanishing.push_back(t);
-        else if (moves || Holds(t, a))
-            m_Changing.push_back(t);
-    }
-    if (!AreInNarrowPlace(m_Around)) return true;
-    const auto findCrossed = [this](const TriangleList& triangles) {
-        for (const Triangle* const t : triangles) m_Crossings->UpdateTriangle(t);
-        return m_Crossings->FindCrossed(triangles, /*areThere=*/true);
-    };
-    std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
-    {
-        const Data::Surface::Details::TrialEdit changing(m_Changing), vanishing(m_Vanishing);
-        const GPointDouble former = std::exchange(b->Position, position);
-        for (Triangle* const t : m_Changing)
-            for (Triangle*& n : t->Neighbor) {
-                const int edge = n ? n->GetEdge(a, b) : -1;  // of one that vanishes: what lies beyond it comes nearer
-                if (edge < 0) continue;
-                Triangle* const wing = n->Neighbor[NextCorner(edge)];
-                n = wing == t ? n->Neighbor[PreviousCorner(edge)] : wing;
-            }
-        for (const TriangleList* const list : {&m_Changing, &m_Vanishing})  // these lose their area: they cross nothing
-            for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
-        const bool isNear = StaysNear(m_Changing, b);
-        if (isNear) crossed = findCrossed(m_Changing);
-        b->Position = former;
-        if (!isNear) return false;
-    }
-    if (crossed.empty()) return true;
-    TriangleList before = m_Changing;
-    before.insert(before.end(), m_Vanishing.begin(), m_Vanishing.end());
-    return std::ranges::includes(findCrossed(before), crossed, std::less<>());
-}
-
 bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
     if (!m_Crossings) return true;
     const TriangleList both{&t1, &t2};
@@ -366,7 +326,8 @@ bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
     const int edge = int(std::ranges::find(t1.Neighbor, &t2) - std::begin(t1.Neighbor));
     const MeshVertex* const hub = t1.Vertex[PreviousCorner(edge)];
     Data::Surface::TurnCorners(t1, edge, t2, EdgeBack(t1, edge));
-    if (AreInNarrowPlace(both)) return StaysNear(both, hub) && m_Crossings->Accept(both);
+    if (AreInNarrowPlace(both))
+        return StaysNear(t1, hub, hub->Position) && StaysNear(t2, hub, hub->Position) && m_Crossings->Accept(both);
     for (const Triangle* const t : both) m_Crossings->UpdateTriangle(t);
     return true;
 }
@@ -379,20 +340,17 @@ bool Reduce_Internal::AreInNarrowPlace(const TriangleList& triangles) const {
 }
 
 // Former vertices and centres alone don't tell of a large triangle that spans a hollow between them. All new edges meet
-// in the hub.
-bool Reduce_Internal::StaysNear(const TriangleList& changed, const MeshVertex* hub) {
+// in the hub, which is about to be in a place.
+bool Reduce_Internal::StaysNear(const Triangle& t, const MeshVertex* hub, const GPointDouble& place) const {
     const double near = m_Input.Deviation + m_Accuracy, reach = LargestDeparture * near;
     const auto isNear = [&](const GPointDouble& p) {
         int where = 0;
         double square = 0.0;
         return m_InFormer->GetTriangle(p, near * near, where, square, reach, nullptr, 0.0) != nullptr;
     };
-    return std::ranges::all_of(changed, [&](const Triangle* t) {
-        const int k = t->FindVertexIndex(hub);
-        const GVector3 edge = t->Corner(NextCorner(k)) - hub->Position,
-                       other = t->Corner(PreviousCorner(k)) - hub->Position;
-        return isNear(hub->Position + (edge + other) / 3.0) && isNear(hub->Position + 0.5 * edge);
-    });
+    const int k = t.FindVertexIndex(hub);
+    const GVector3 edge = t.Corner(NextCorner(k)) - place, other = t.Corner(PreviousCorner(k)) - place;
+    return isNear(place + (edge + other) / 3.0) && isNear(place + 0.5 * edge);
 }
 
 // Where thousands of triangles meet, most collapses turn or flatten one beside their edge, or make long edges. A look

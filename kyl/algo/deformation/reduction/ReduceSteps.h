@@ -55,10 +55,9 @@ private:
     bool IsAcceptable(const iS3_EdgeForReduce& edge, const GPointDouble& position) const;
     bool FailsBesideEdge(const iS3_EdgeForReduce& edge, bool moves);
     bool TryCollapse(iS3_EdgeForReduce& edge);
-    bool StaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position);
     bool StaysClear(Triangle& t1, Triangle& t2);
     bool AreInNarrowPlace(const GPolyEdgeCollapse::TriangleList& triangles) const;
-    bool StaysNear(const GPolyEdgeCollapse::TriangleList& changed, const MeshVertex* hub);
+    bool StaysNear(const Triangle& t, const MeshVertex* hub, const GPointDouble& place) const;
 
     double SquareLimit(double deviation) const;
 
@@ -76,8 +75,7 @@ private:
     Data::ExtraData::MeshExtraDataHelper<ReduceTriangleED, Triangle> m_TriangleData;
     Data::ExtraData::MeshExtraDataHelper<ReduceVertexED, MeshVertex> m_VertexData;
     GPolyEdgeCollapse::EdgeTable m_Edges{0, 1024};
-    GPolyEdgeCollapse::TriangleList m_Around;                 // the edge that is being tried
-    GPolyEdgeCollapse::TriangleList m_Changing, m_Vanishing;  // of those
+    GPolyEdgeCollapse::TriangleList m_Around;  // the edge that is being tried
 };
 
 // In deviations, how far new surface may lie from the former one. The bound on former places alone allows more, as

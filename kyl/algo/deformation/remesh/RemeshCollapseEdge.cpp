@@ -228,7 +228,10 @@ private:
         if (!CheckTopologicalErrorCriterion(a, b, m_Around) || !IsPlainEdge(t, a, b)) return;
         if (IsSharp(b) && !IsSharp(a) && MakesFold(a, b)) return;
         MeshVertex* const beyond = IsSharp(a) ? NextOnLine(a, b) : nullptr;
-        if (!EdgeCollapseWithoutCrossing(a, b, target, t, m_Around, m_Crossings)) return;
+        const bool isNarrow =
+            std::ranges::any_of(m_Around, [&](const Triangle* each) { return m_Crossings.Has(each); });
+        if (isNarrow && !CollapseStaysClear(a, b, target, m_Around, m_Crossings)) return;
+        if (!EdgeCollapse(a, b, target, t, m_Around, /*isFromReduce=*/true, &m_Crossings)) return;
         if (beyond) {
             for (MeshVertex* const v : {b, beyond}) SharpLinksOf(v).erase(a);
             SharpLinksOf(b).insert(beyond);
