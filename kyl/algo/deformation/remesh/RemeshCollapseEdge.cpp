@@ -10,6 +10,7 @@
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/surface/attribute/MeshExtraDataHelper.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
@@ -297,8 +298,26 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 
 }  // namespace
 
-std::vector<std::uint32_t> FindNarrow(const Mesh& mesh) {
-    return Data::Surface::Details::FindNarrow(mesh.Convert(), std::mem_fn(&Triangle::LongestEdge), nullptr);
+std::vector<std::uint32_t> FindNarrow(const Mesh& mesh, bool movesBorders) {
+    std::vector<std::uint32_t> narrow =
+        Data::Surface::Details::FindNarrow(mesh.Convert(), std::mem_fn(&Triangle::LongestEdge), nullptr);
+    if (!movesBorders) return narrow;
+    const auto boxAround = [&mesh](std::uint32_t i) {
+        GBBox box;
+        for (const MeshVertex* const v : mesh.GetTriangle(i).Vertex) box.Update(v->Position);
+        return box;
+    };
+    std::vector<std::uint32_t> open;
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (std::ranges::count(t->Neighbor, nullptr) > 0) open.push_back(t->TableIndex);
+    const Data::Surface::Details::BoxTree borders(open, [&](std::uint32_t i) {
+        return Data::Surface::Details::Widened(boxAround(i), mesh.GetTriangle(i).LongestEdge());
+    });
+    for (const Triangle* const t : mesh.GetTriangles())
+        if (borders.MeetsAny(boxAround(t->TableIndex))) narrow.push_back(t->TableIndex);
+    std::ranges::sort(narrow);
+    narrow.erase(std::ranges::unique(narrow).begin(), narrow.end());
+    return narrow;
 }
 
 void CollapseShortEdges(const Input& iParam, const SharpLines& lines, CrossingSearch& crossings, Mesh& handle) {
@@ -313,7 +332,7 @@ void CollapseShortEdges(const Input& iParam, const SharpLines& lines, CrossingSe
 }
 
 void EdgeCollapse_internal::Compute() {
-    CrossingSearch crossings(m_Mesh.Convert(), FindNarrow(m_Mesh));
+    CrossingSearch crossings(m_Mesh.Convert(), FindNarrow(m_Mesh, m_Param.ProcessBorderEdges));
     CollapseShortEdges(m_Param, SharpLines(), crossings, m_Mesh);
 }
 

@@ -315,6 +315,19 @@ TEST(Remesh, TheSidesOfAThinWallDoNotCross) {
     }
 }
 
+// A flat plate ends in a round hole just before the rod.
+TEST(Remesh, ARimKeepsOutOfWhatStandsInTheHole) {
+    const GPolyhedron plate = Shapes::Mapped(Shapes::Tube(1.0, 1.0, 90, 30), [](const GPointDouble& p) {
+        const double radius = 10.0 + 20.0 * p.z;
+        return GPointDouble(radius * p.x, radius * p.y, 0.0);
+    });
+    const GPolyhedron rod = Shapes::Moved(Shapes::Tube(9.8, 20.0, 90, 40), {0.0, 0.0, -9.7});
+    const Mesh mesh =
+        Remeshed(Mesh{Shapes::Together(plate, rod)}, {.RemeshOnFreeEdges = true, .TargetEdgeLength = 2.0});
+    EXPECT_LT(mesh.GetTriangleCount(), 2500u);
+    EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
 TEST(Remesh, ANoisyScanIsUntangledThoughItsEdgesLookSharp) {
     Mesh ball = Shapes::Sphere(4);
     const double edge = ball.ComputeAverageEdgeLength(true);
