@@ -207,10 +207,11 @@ private:
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
         EdgeMarks kept(m_Mesh);
         MarkSharpEdges(kept, m_SharpCosine);
-        if (m_WayBack && HasReach(m_In))
+        if (m_WayBack)
             for (iS3_ReorgInfoTri& record : m_TriangleRecords) {
-                record.FormerPlaces = &m_WayBack->GetPlaces();  // vertices go back towards them, as the distance asks
-                record.MostMoved = (SlackOfTriangles - 1.0) * m_In.MaxDistance;  // what the vertices leave of the way
+                record.FormerPlaces = &m_WayBack->GetPlaces();  // vertices may have to go back to them
+                // What the vertices leave of the way.
+                if (HasReach(m_In)) record.MostMoved = (SlackOfTriangles - 1.0) * m_In.MaxDistance;
             }
         StopGauge onlyForStop(m_In.Thermo);
         const short result =

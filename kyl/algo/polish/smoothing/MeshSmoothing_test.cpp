@@ -112,6 +112,19 @@ TEST(MeshSmoothing, PushesNoSurfaceThroughAnother) {
     }
 }
 
+// The narrow sides are a few slivers high, and rough.
+TEST(MeshSmoothing, SmoothsThinNoisyPlatesWithFlips) {
+    Random random;
+    const Mesh plate = Shapes::Mapped(Shapes::Box({60.0, 40.0, 0.5}, 20),
+                                      [&](const GPointDouble& p) { return p + 0.0075 * random.Vector(); });
+    for (const Input& input : {Input{.Intensity = 2, .NeighborLevel = 2, .RefineDeviation = 0.025},
+                               Input{.Intensity = 5,
+                               .MaxDistance = 0.1,
+                               .DistanceMode = MeshSmoothing::DistanceMode::OriginalVertex,
+                               .NeighborLevel = 2}})
+        EXPECT_FALSE(Smoothed(plate, input).Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
 TEST(MeshSmoothing, SurfacesThatCrossedBeforeAreSmoothedThereToo) {
     const GVector3 shift(0.9, 0.1, 0.05);
     const Mesh ball = NoisySphere(4, 0.01);
