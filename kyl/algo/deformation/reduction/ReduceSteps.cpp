@@ -161,12 +161,14 @@ void Reduce_Internal::Clear() {
 // Most edits lie where nothing can come to cross within the deviation, and to ask before each takes longer than the
 // edit.
 void Reduce_Internal::KeepClear() {
+    StopGauge onlyForStop(m_Input.ProgressBar);
+    const double reach = LargestDeparture * (m_Input.Deviation + m_Accuracy);
     m_NarrowPlaces = std::make_unique<Data::Surface::Details::BoxTree>(
-        Data::Surface::Details::BoxNarrowPlaces(Convert(), LargestDeparture * (m_Input.Deviation + m_Accuracy)));
+        Data::Surface::Details::BoxNarrowPlaces(Convert(), reach, &onlyForStop));
     if (m_NarrowPlaces->CountTriangles() == 0) return;
     m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
     m_Former = std::make_unique<GPolyhedron>(Convert(), /*withOptimStruct=*/false);
-    m_InFormer = std::make_unique<Data::Primitive::TriangleSearchOctree>(*m_Former, nullptr);
+    m_InFormer = std::make_unique<Data::Primitive::TriangleSearchOctree>(*m_Former, &onlyForStop);
 }
 
 void Reduce_Internal::Setup() {

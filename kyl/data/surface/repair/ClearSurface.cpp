@@ -481,16 +481,17 @@ std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<
     return Tree(mesh, all, progress).FindNarrow(reachAt);
 }
 
-BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach) {
+BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach, Thermometer* onlyForStop) {
     std::vector<std::uint32_t> places = FindNarrow(
-        mesh, [reach](const Triangle&) { return reach; }, nullptr);
+        mesh, [reach](const Triangle&) { return reach; }, onlyForStop);
     for (const Triangle* const t : mesh.Triangles)
         if (std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor)) places.push_back(t->TableIndex);
-    return BoxTree(places, [&](std::uint32_t t) {
+    const auto boxAround = [&](std::uint32_t t) {
         GBBox box;
         for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) box.Update(v->Position);
         return Widened(box, reach);
-    });
+    };
+    return BoxTree(places, boxAround, onlyForStop);
 }
 
 bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles, Thermometer* progress) {
