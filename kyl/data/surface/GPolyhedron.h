@@ -660,7 +660,7 @@ public:
     // A copy with edges of about the target length. With a cloud, it is smoothed and pulled onto that, too, and large
     // triangles lose corners: Remesh them first. If it would come to cross or fold, the copy stays as the mesh is.
     // Points beyond the maximum distance don't count; 0 takes the mean length of the edges. Vertices without a point
-    // near are unselected. Throws E_Escape when it is cancelled, and InvalidArgumentsException for a target not above 0.
+    // near are unselected. Throws E_Escape when cancelled, and InvalidArgumentsException for a target not above 0.
     // (GPolyhedronRemeshRefine.cpp)
     std::unique_ptr<GPolyhedron> RemeshRefine(double targetLength, RemeshRefineFreeBorderPolicy freeBorderPolicy,
                                               bool wideFinalSmoothing, const PointCloud* cloud, Thermometer* progress,
