@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
@@ -20,6 +22,7 @@
 namespace kyl::Algo::Deformation::RemeshInternal {
 
 using Data::Primitive::NextCorner;
+using Data::Primitive::PreviousCorner;
 
 namespace {
 
@@ -63,6 +66,96 @@ struct Bend {
     }
 };
 
+// Where one gets from the middle of an edge, straight across its triangle and on over the surface, until that turns
+// back or ends.
+GPointDouble WalkFrom(const Triangle* t, int edge, double length) {
+    constexpr int MostTriangles = 1000;
+    const auto inwards = [&] {
+        return Cross(t->GetNormal(1), t->Corner(NextCorner(edge)) - t->Corner(edge)).Normalized();
+    };
+    GPointDouble place = t->Corner(edge) + (t->Corner(NextCorner(edge)) - t->Corner(edge)) * 0.5;
+    const GVector3 start = inwards();
+    GVector3 direction = start;
+    for (int i = 0; i < MostTriangles && Dot(direction, start) >= 0.0; ++i) {
+        double nearest = length;
+        int exit = -1;
+        for (const int k : {NextCorner(edge), PreviousCorner(edge)}) {
+            const GVector3 outwards = Cross(t->Corner(NextCorner(k)) - t->Corner(k), t->GetNormal(1));
+            const double speed = Dot(direction, outwards);
+            const double distance = speed > 0.0 ? std::max(0.0, Dot(t->Corner(k) - place, outwards) / speed) : length;
+            if (distance < nearest) nearest = distance, exit = k;
+        }
+        place += direction * nearest;
+        length -= nearest;
+        const int back = exit < 0 ? -1 : Data::Surface::EdgeBack(*t, exit);
+        if (back < 0) break;
+        const GVector3 along = (t->Corner(NextCorner(exit)) - t->Corner(exit)).Normalized();
+        const double share = Dot(direction, along);
+        t = t->Neighbor[exit];
+        edge = back;
+        direction = along * share + inwards() * std::sqrt(std::max(0.0, 1.0 - share * share));
+    }
+    return place;
+}
+
+// Finds what lies on the other side of a wall, or of a gap.
+class Walls {
+public:
+    explicit Walls(const Mesh& mesh, Thermometer* onlyForStop)
+        : m_Mesh(mesh),
+          m_Tree(
+              AllOf(mesh), [&](std::uint32_t t) { return BoxOf(mesh.GetTriangle(t)); }, onlyForStop) {}
+
+    // Whether a line upright on the triangle meets another part of the surface within a distance, about level with it.
+    bool HasOpposite(const Triangle& t, double distance) const {
+        const GPointDouble place = t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
+        const GVector3 normal = t.GetNormal(1);
+        bool isFound = false;
+        m_Tree.ForEachWhere(
+            [&](const GBBox& box) { return !isFound && IsOnLine(box, place, normal, distance); },
+            [&](std::uint32_t i) { isFound = i != t.TableIndex && IsMet(m_Mesh.GetTriangle(i), place, normal); });
+        return isFound;
+    }
+
+private:
+    static std::vector<std::uint32_t> AllOf(const Mesh& mesh) {
+        std::vector<std::uint32_t> all(mesh.GetTriangleCount());
+        std::iota(all.begin(), all.end(), 0u);
+        return all;
+    }
+    static GBBox BoxOf(const Triangle& t) {
+        GBBox box;
+        for (const MeshVertex* const v : t.Vertex) box.Update(v->Position);
+        return box;
+    }
+    static bool IsOnLine(const GBBox& box, const GPointDouble& place, const GVector3& direction, double distance) {
+        double from = -distance, to = distance;
+        for (const std::size_t axis : {0, 1, 2}) {
+            const double low = box.GetLowerPt()[axis] - place[axis], high = box.GetUpperPt()[axis] - place[axis];
+            if (direction[axis] == 0.0) {
+                if (low > 0.0 || high < 0.0) return false;
+                continue;
+            }
+            const auto [first, last] = std::minmax({low / direction[axis], high / direction[axis]});
+            from = std::max(from, first);
+            to = std::min(to, last);
+        }
+        return from <= to;
+    }
+    static bool IsMet(const Triangle& t, const GPointDouble& place, const GVector3& direction) {
+        constexpr double Level = 0.5;  // a cosine; noise doesn't tilt the sides of a right angle as far
+        const double cosine = Dot(t.GetNormal(1), direction);
+        if (std::abs(cosine) < Level) return false;
+        for (int k = 0; k < 3; ++k)
+            if (Dot(Cross(t.Corner(k) - place, t.Corner(NextCorner(k)) - t.Corner(k)), direction) * cosine < 0.0)
+                return false;
+        return true;
+    }
+
+    const Mesh& m_Mesh;
+    Data::Surface::Details::BoxTree m_Tree;
+};
+
 class Creases {
 public:
     Creases(const Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge)
@@ -71,8 +164,15 @@ public:
         const auto reachAt = [this](const Triangle& t) {
             return std::max({DepthAt(t, 0), DepthAt(t, 1), DepthAt(t, 2)}) / MostOfThickness;
         };
-        for (const std::uint32_t t : Data::Surface::Details::FindNarrow(mesh.Convert(), reachAt, gauge))
-            m_IsThin[t] = true;
+        const std::vector<std::uint32_t> narrow = Data::Surface::Details::FindNarrow(mesh.Convert(), reachAt, gauge);
+        if (narrow.empty()) return;
+        // Beside the edges of a thick part, noise turns triangles back, too. Round walls are thicker than their reach.
+        constexpr double Thickest = 2.0;
+        const Walls walls(mesh, gauge);
+        for (const std::uint32_t i : narrow) {
+            const Triangle& t = mesh.GetTriangle(i);
+            m_IsThin[i] = walls.HasOpposite(t, Thickest * reachAt(t));
+        }
     }
     bool IsCrease(const Triangle& t, int edge) const {
         if (DepthAt(t, edge) == 0.0) return false;
@@ -87,8 +187,14 @@ private:
     double DepthAt(const Triangle& t, int edge) const {  // 0 where the surface hardly bends
         constexpr double Negligible = 0.01;              // of the length
         if (!t.Neighbor[edge]) return 0.0;
-        const double length = LengthAt(t, edge), depth = Bend(t, edge).GetDepth(length);
-        return depth > Negligible * length ? depth : 0.0;
+        const double length = LengthAt(t, edge), least = Negligible * length, depth = Bend(t, edge).GetDepth(length);
+        const int back = Data::Surface::EdgeBack(t, edge);
+        if (back < 0 || !(depth > least)) return 0.0;
+        const GPointDouble from = WalkFrom(&t, edge, length / 2.0), to = WalkFrom(t.Neighbor[edge], back, length / 2.0);
+        const GVector3 across = (to - from).Normalized(), toEdge = t.Corner(edge) - from;
+        const GVector3 toMiddle = toEdge + (t.Corner(NextCorner(edge)) - t.Corner(edge)) * 0.5;
+        const double sunk = (toMiddle - across * Dot(toMiddle, across)).Length();  // noise bends, but sinks little
+        return sunk > least ? std::min(depth, sunk) : 0.0;
     }
     // So far from the surface lie triangles whose edges suit its curvature.
     bool IsOutOfTolerance(const Triangle& t, int edge) const {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 #include <optional>
+#include <random>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
@@ -246,6 +247,18 @@ TEST(Remesh, LeavesWhatIsNotSelected) {
         EXPECT_GT(ShareOfEdgesBetween(mesh, length / 2, length * 1.5, [](const GPointDouble& p) { return p.z > 0.5; }),
                   0.9);
     }
+}
+
+// Its noise bends as much as a thin wall, but isn't one.
+TEST(Remesh, AScannedBlockGetsCoarse) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0.0, 0.1);
+    const Mesh block = Shapes::Mapped(Shapes::GriddedCube(30, 30.0), [&](const GPointDouble& p) {
+        return p + GVector3(noise(random), noise(random), noise(random));
+    });
+    const Mesh mesh = Remeshed(block, {.IsProjectionNeeded = true, .TargetEdgeLength = 6.0});
+    ExpectSolid(mesh);
+    EXPECT_NEAR(mesh.ComputeAverageEdgeLength(true), 6.0, 1.5);
 }
 
 TEST(Remesh, GivesCoarseEdgesOrTells) {
