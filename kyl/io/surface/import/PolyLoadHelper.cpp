@@ -16,7 +16,6 @@
 #include <cassert>
 #include <cmath>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "kyl/data/cloud/CloudCore.h"
@@ -26,6 +25,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/PopulateOnAllCores_internal.h"
@@ -75,26 +75,25 @@ constexpr double MostCoordinate = 1e36;  // beyond, squares and floats overflow
 bool AreSolidsSideBySide(const TriangleSoup& soup) {
     if (soup.GetPointCount() > SoupLinks::MostPoints) return false;
     const auto first = IO::MeshImport::FindFirstAtPlaces(soup);
-    using Side = std::array<std::uint32_t, 3>;  // from one place to the next, and the third one
-    std::vector<Side> there, back;
-    there.reserve(3 * soup.GetTriangleCount());
-    back.reserve(3 * soup.GetTriangleCount());
+    using Side = std::array<std::uint32_t, 4>;  // the ends of its edge in ascending order, the third one, which way
+    std::vector<Side> sides;
+    sides.reserve(3 * soup.GetTriangleCount());
     for (std::size_t t = 0; t < soup.GetTriangleCount(); ++t) {
         const auto place = [&](int k) { return first[soup.GetPoint(3 * t + std::size_t(k))]; };
         for (const int k : {0, 1, 2}) {
-            there.push_back({place(k), place(NextCorner(k)), place(PreviousCorner(k))});
-            back.push_back({place(NextCorner(k)), place(k), place(PreviousCorner(k))});
+            const auto [low, high] = std::minmax({place(k), place(NextCorner(k))});
+            sides.push_back({low, high, place(PreviousCorner(k)), place(k) == low});
         }
     }
-    tbb::parallel_sort(there);
-    tbb::parallel_sort(back);
-    const auto edgeOf = [](const Side& side) { return std::pair(side[0], side[1]); };
-    if (std::ranges::adjacent_find(there) != there.end() || !std::ranges::equal(there, back, {}, edgeOf, edgeOf))
-        return false;
-    for (std::size_t i = 0; i < there.size(); ++i) {
-        const bool isAlone = (i == 0 || edgeOf(there[i - 1]) != edgeOf(there[i])) &&
-                             (i + 1 == there.size() || edgeOf(there[i + 1]) != edgeOf(there[i]));
-        if (isAlone && there[i] == back[i]) return false;
+    tbb::parallel_sort(sides);
+    if (std::ranges::adjacent_find(sides) != sides.end()) return false;
+    for (auto begin = sides.begin(); begin != sides.end();) {
+        const auto end = std::find_if(
+            begin, sides.end(), [&](const Side& side) { return side[0] != (*begin)[0] || side[1] != (*begin)[1]; });
+        const auto rising = std::count_if(begin, end, [](const Side& side) { return side[3] == 1; });
+        if (2 * rising != end - begin) return false;
+        if (end - begin == 2 && begin[0][2] == begin[1][2]) return false;
+        begin = end;
     }
     return true;
 }
@@ -237,8 +236,17 @@ private:
             if (m_AreSolids &&  // which came one by one are linked as they should
                 (std::ranges::any_of(Piece().Triangles, hasFreeEdge) || HasLinkRunningOneWay(Piece())))
                 RelinkCrowdedEdges(Piece(), true, true);
+            if (m_AreSolids && m_Type <= 0) SeparateSolids();
             SelectInnerTriangles(Piece());
         }
+    }
+
+    // Each gets vertices of its own.
+    void SeparateSolids() {
+        std::uint32_t made = Details::SeparateFans(Piece(), Details::FanOf::Links);
+        if (!m_Cloud) return;
+        for (const auto& vertices = Piece().Vertices; made > 0; --made)
+            CoreOf(*m_Cloud).AddPointInMemory(vertices[vertices.size() - made]->Position);
     }
 
     // Mostly there are none or few.

@@ -5,6 +5,7 @@
 #include <random>
 #include <sstream>
 
+#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/foundation/Exceptions.h"
@@ -158,6 +159,13 @@ TEST(ReadExplodedPoly, SurfacesThatLieOnEachOtherStayWhole) {
             }
             EXPECT_EQ(count, triangles.size());
             EXPECT_EQ(pieces->size(), closed + open);
+            if (closed > 0) {  // as one mesh, each solid has vertices of its own
+                Cloud::GCloud cloud;
+                const auto whole = GPolyhedron2::ReadExplodedPolyAndReduce({}, {}, &soup, err, nullptr, 101, 0.0, -1.0,
+                                                                           0, &cloud, nullptr, nullptr, nullptr);
+                EXPECT_EQ((*whole)[0]->Vertices.size(), mesh.Vertices.size());
+                EXPECT_EQ(cloud.GetNumber(), mesh.Vertices.size());
+            }
             std::ranges::shuffle(triangles, std::mt19937(seed));
         }
     }
