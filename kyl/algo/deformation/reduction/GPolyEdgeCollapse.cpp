@@ -323,26 +323,9 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
     return true;
 }
 
-namespace {
-
-// Whether they lie in one plane, in which an edit moves no surface.
-bool AreLevel(const TriangleList& triangles) {
-    constexpr double Level = 1e-12;  // the square of a sine
-    const GVector3 normal = triangles.front()->GetNormal(0);
-    return std::ranges::all_of(triangles, [&](const Triangle* t) {
-        const GVector3 other = t->GetNormal(0);
-        return Dot(normal, other) > 0.0 &&
-               Cross(normal, other).SquareLength() <= Level * normal.SquareLength() * other.SquareLength();
-    });
-}
-
-}  // namespace
-
 bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position, const TriangleList& around,
                         Data::Surface::Details::CrossingSearch& search) {
     const bool moves = position != b->Position;
-    const bool movesBorder = a->GetAttribFreeEdge() || (moves && b->GetAttribFreeEdge());
-    if (!movesBorder && AreLevel(around)) return true;
     TriangleList changing, vanishing;
     for (Triangle* const t : around) {
         if (Holds(t, a) && Holds(t, b))

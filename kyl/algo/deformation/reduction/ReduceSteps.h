@@ -34,8 +34,8 @@ public:
     Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input, Mode mode);  // the input outlives it
     ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
 
-    // Before Setup: edits that would make the surface cross itself or fold are left out, and those that would take it
-    // farther than the LargestDeparture from where it is now.
+    // Before Setup: in narrow places and near borders, edits that would make the surface cross itself or fold are left
+    // out, and those that would take it farther than the LargestDeparture from where it is now.
     void KeepClear();
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept

@@ -175,9 +175,8 @@ public:
         }
     }
     bool IsCrease(const Triangle& t, int edge) const {
-        if (DepthAt(t, edge) == 0.0) return false;
-        return m_IsThin[t.TableIndex] || m_IsThin[t.Neighbor[edge]->TableIndex] ||
-               (m_Param.Adaptive && IsOutOfTolerance(t, edge));
+        const bool isThin = m_IsThin[t.TableIndex] || m_IsThin[t.Neighbor[edge]->TableIndex];
+        return (isThin || (m_Param.Adaptive && IsOutOfTolerance(t, edge))) && DepthAt(t, edge) > 0.0;
     }
 
 private:

@@ -6,7 +6,6 @@
 #include "kyl/algo/deformation/remesh/Remesh.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <optional>

@@ -86,7 +86,10 @@ bool WayBack::Accept(const std::vector<Triangle*>& flipped) {
     {
         const Data::Surface::Details::TrialEdit trial(touchedTwins);
         follow();
-        if (Data::Surface::Details::HasFold(twins) || !m_Narrow->FindCrossed(twins).empty()) return false;
+        // Most that are refused cross something, which the first search tells sooner.
+        if (Data::Surface::Details::HasFold(twins) || m_Narrow->DoesAnyCross(twins) ||
+            !m_Narrow->FindCrossed(twins).empty())
+            return false;
     }
     follow();
     for (const Triangle* const t : twins) m_Narrow->UpdateTriangle(t);

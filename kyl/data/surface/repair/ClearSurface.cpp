@@ -256,10 +256,12 @@ public:
         return all;
     }
 
-    std::vector<std::uint32_t> FindNarrow(const std::function<double(const Triangle&)>& reachAt) const {
+    std::vector<std::uint32_t> FindNarrow(const std::function<double(const Triangle&)>& reachAt,
+                                          Thermometer* progress) const {
         std::vector<std::uint8_t> isNarrow(m_Triangles.size());
         TBBHelper::ParallelForEach(
-            Indices<std::uint32_t>(0, std::uint32_t(m_Levels[0].size())), [&](std::uint32_t group) {
+            Indices<std::uint32_t>(0, std::uint32_t(m_Levels[0].size())),
+            [&](std::uint32_t group) {
                 const std::uint32_t first = Fanout * group,
                                     count = std::min(Fanout, std::uint32_t(m_Triangles.size()) - first);
                 std::array<float, Fanout> reaches{};
@@ -275,7 +277,8 @@ public:
                 for (std::uint32_t i = 0; i < count; ++i)
                     isNarrow[first + i] = reaches[i] > 0.0f &&
                                           HasOtherSheet(boxes.Get(i), reaches[i], m_Triangles[first + i]->GetNormal(1));
-            });
+            },
+            progress);
         std::vector<std::uint32_t> all;
         for (std::uint32_t i = 0; i < m_Triangles.size(); ++i)
             if (isNarrow[i]) all.push_back(m_Triangles[i]->TableIndex);
@@ -478,7 +481,7 @@ std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<
                                       Thermometer* progress) {
     std::vector<std::uint32_t> all(mesh.Triangles.size());
     std::iota(all.begin(), all.end(), 0u);
-    return Tree(mesh, all, progress).FindNarrow(reachAt);
+    return Tree(mesh, all, progress).FindNarrow(reachAt, progress);
 }
 
 BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach, Thermometer* onlyForStop) {
