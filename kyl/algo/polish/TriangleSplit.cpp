@@ -66,7 +66,7 @@ Matrix3x3 OwnFrame(const Triangle& t) {
 // What the triangles of a plan would be like.
 struct Verdict {
     bool IsPossible = true;
-    bool TurnsOver = false;         // one of them by 60 degrees or more from the one that is split
+    bool TurnsOver = false;         // one of them faces away from the one that is split
     double Flattest = 1.0;          // the least of height by longest edge
     double LongestNewSquare = 0.0;  // among the edges from the new vertex that may be split in their turn
     double Height = 0.0;            // of the new vertex, above the planes of those that make way
@@ -115,11 +115,10 @@ struct Side {
     }
 
     void Judge(MeshVertex& v, Verdict& verdict) const {
-        const GVector3 axis = Frame.Row(2), former = std::as_const(*Tri).GetNormal(1);
+        const GVector3 axis = Frame.Row(2), former = std::as_const(*Tri).GetNormal(0);
         const auto judge = [&](const MeshVertex* a, const MeshVertex* b, const MeshVertex* c) {
             verdict.Flattest = std::min(verdict.Flattest, RelativeHeight(a->Position, b->Position, c->Position));
-            const GVector3 normal = Cross(b->Position - a->Position, c->Position - a->Position);
-            verdict.TurnsOver |= Dot(normal, former) <= GentleFold * normal.Length();
+            verdict.TurnsOver |= Dot(Cross(b->Position - a->Position, c->Position - a->Position), former) <= 0.0;
             if (c != &v || !Tri->IsSelected()) return;
             for (const MeshVertex* const end : {a, b})
                 verdict.LongestNewSquare =
