@@ -10,12 +10,11 @@ namespace kyl::Partition::Octree3D {
 
 struct CoarseToFineWish {
     bool AllPoints = false;  // else the representatives of the nodes only
-    Math::Algebra::GVector3* Normal = nullptr;
     const VoxOctree3D** Leaf = nullptr;
 };
 
 inline VoxBaseMultiPointCursor CoarseToFine(const VoxBaseMulti* octree, const CoarseToFineWish& wish = {}) {
-    return VoxBaseMultiPointCursor(octree, wish.AllPoints, wish.Normal, wish.Leaf, /*noMarks=*/false);
+    return VoxBaseMultiPointCursor(octree, wish.AllPoints, /*normalOut=*/nullptr, wish.Leaf, /*noMarks=*/false);
 }
 
 }  // namespace kyl::Partition::Octree3D

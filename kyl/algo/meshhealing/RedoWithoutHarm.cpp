@@ -11,7 +11,6 @@
 #include <limits>
 #include <numeric>
 #include <optional>
-#include <span>
 #include <stdexcept>
 #include <unordered_map>
 #include <utility>
@@ -312,7 +311,9 @@ namespace {
 
 using Work = std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>;
 
-RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work) {
+}  // namespace
+
+RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const Work& work) {
     std::optional<HarmJudge> judge;  // most work needs none
     RoundsGauge gauge(rules, former);
     const auto findHarm = [&](const GPolyhedron& mesh, Thermometer* progress) {
@@ -362,12 +363,6 @@ RedoResult Redo(const MeshCore& former, const RedoRules& rules, const Work& work
     }
 }
 
-}  // namespace
-
-RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const Work& work) {
-    return Redo(former, rules, work);
-}
-
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work) {
     const StepsInMemory inMemory;
@@ -387,7 +382,7 @@ bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
             inMemory.ThrowIfOneFailed();  // while the mesh can still be given back
             return &mesh.Convert();
         };
-        if (Redo(former, rules, workAnew) == RedoResult::Harmless) return true;
+        if (RedoWithoutHarm(former, rules, workAnew) == RedoResult::Harmless) return true;
     } catch (...) {  // mostly a stop: whoever asked for it doesn't wait for the octree
         Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { restoreForGood(Mesh::SpaceTreeWaitMode::DontWait); });
         throw;

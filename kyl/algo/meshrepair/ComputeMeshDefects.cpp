@@ -3,7 +3,6 @@
 #include "kyl/algo/meshrepair/ComputeMeshDefects_internal.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
 
 #include "kyl/data/primitive/GBBox.h"
@@ -64,28 +63,20 @@ void FindOriginals(const GPolyhedron& mesh, double tolerance, std::vector<Triang
     }
 }
 
-// Triangles that part at a common corner keep close beside it.
-constexpr double Safety = 10.0;  // in tolerances
-
-bool AreClose(const Triangle& a, const Triangle& b, const std::vector<TriangleState>& states, double tolerance) {
-    const TriangleState &first = states[a.TableIndex], &second = states[b.TableIndex];
-    const GVector3 reach = (Safety - 2.0) * tolerance * GVector3(1.0, 1.0, 1.0);
-    if (!GBBox(first.box.GetLowerPt() - reach, first.box.GetUpperPt() + reach).Intersects(second.box, false))
-        return false;
-    return !AreFarApart(a, b, Safety * tolerance) && !ArePartedInTheMiddle(a, b, Safety * tolerance) &&
-           !ArePartedAtCommonCorners(a, b, Safety * tolerance);
-}
-
 // Appends the pairs that may cut each other.
 void PairUp(const NearbyTriangles& near, const std::vector<TriangleState>& states, double tolerance,
             std::vector<Pair>& pairs) {
+    constexpr double Safety = 10.0;  // in tolerances: triangles that part at a common corner keep close beside it
     for (std::size_t i = 0; i < near.FirstCount; ++i) {
         const std::uint32_t a = near.All[i]->TableIndex;
         if (states[a].isDegenerate) continue;
         for (const Triangle* const other : near.All.subspan(i + 1)) {
             const auto [first, second] = std::minmax(a, other->TableIndex);
             if (!states[other->TableIndex].isDegenerate && states[first].original == None &&
-                states[second].original > first && AreClose(*near.All[i], *other, states, tolerance))
+                states[second].original > first && states[first].box.Intersects(states[second].box, false) &&
+                !AreFarApart(*near.All[i], *other, tolerance) &&
+                !ArePartedInTheMiddle(*near.All[i], *other, Safety * tolerance) &&
+                !ArePartedAtCommonCorners(*near.All[i], *other, Safety * tolerance))
                 pairs.emplace_back(first, second);
         }
     }
@@ -101,9 +92,7 @@ Defects FindIntersections(const GPolyhedron& mesh, const std::vector<TriangleSta
         std::ranges::sort(pairs);
         pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
         for (const auto& [i, j] : pairs) {
-            const Triangle &a = *mesh.Triangles[i], &b = *mesh.Triangles[j];
-            if (!states[i].box.Intersects(states[j].box, false) || AreFarApart(a, b, tolerance)) continue;
-            Intersections record = ComputeIntersections(a, b, tolerance);
+            Intersections record = ComputeIntersections(*mesh.Triangles[i], *mesh.Triangles[j], tolerance);
             if (!record.Segments.empty()) found.TriangleIntersections.push_back(std::move(record));
         }
         return found;

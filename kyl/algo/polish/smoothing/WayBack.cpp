@@ -5,6 +5,7 @@
 
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
 
@@ -37,7 +38,8 @@ bool WayBack::TakeBackHarm(Thermometer* progress) {
     for (const MeshVertex* const v : m_Mesh.Vertices)
         square = std::max(square, (v->Position - m_Places[v->TableIndex]).SquareLength());
     m_Judge->SetReach(std::sqrt(square));
-    return m_Judge->FindTwisted(m_Mesh).empty();
+    StopGauge onlyForStop(progress);
+    return m_Judge->FindTwisted(m_Mesh, &onlyForStop).empty();
 }
 
 FlipChain* WayBack::GuardFlips() {
