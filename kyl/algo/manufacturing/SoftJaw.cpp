@@ -186,15 +186,15 @@ void RaiseNodesBeside(const Multiline& rim, const Face& face, std::vector<GPoint
         const std::size_t along = std::abs(way.x) > std::abs(way.y) ? 0 : 1, across = 1 - along;
         if (way[along] == 0.0) continue;
         const auto [low, high] = std::minmax({from[along], rim[i][along]});
-        const double last = std::floor((high - corner[along]) / steps[along]);
-        for (double k = std::ceil((low - corner[along]) / steps[along]); k <= last; ++k) {
+        const double last = std::floor((high + nearest - corner[along]) / steps[along]);
+        for (double k = std::ceil((low - nearest - corner[along]) / steps[along]); k <= last; ++k) {
             const double share = (corner[along] + k * steps[along] - from[along]) / way[along];
             const double place = (from[across] + share * way[across] - corner[across]) / steps[across];
             const double other = std::clamp(std::round(place), 0.0, counts[across]);
             const auto column = std::size_t(along == 0 ? k : other), row = std::size_t(along == 0 ? other : k);
             GPointDouble& node = nodes[row * (std::size_t(face.columns) + 1) + column];
             const double outside = Cross(node - from, way).z / way.Length();
-            if (outside > nearest && outside < farthest) node.z = 0.0;
+            if (outside > -nearest && outside < farthest) node.z = 0.0;
         }
     }
 }

@@ -69,6 +69,21 @@ TEST(SoftJaw, TheRimHasNoMorePointsThanItsShapeTakes) {
     }
 }
 
+// The sides of the cube lie on lines of the grid. The nodes there sank with it, and the rim was a step too far out.
+TEST(SoftJaw, TheRimRunsThroughNodes) {
+    for (const GPointDouble& corner : {GPointDouble(), HardInput::MapOrigin}) {
+        const Mesh cube(Shapes::Cube(2.0, corner));
+        const auto [output, code] = SoftJaw::Compute({cube, Z, X, corner + GVector3(1, 1, 0.5), 4.0, 4.0, 3.0, 0.1});
+        ASSERT_EQ(code, ExitCode::Success);
+        EXPECT_NEAR(48.0 - output.JawMesh.ComputeVolume(), 0.5 * 1.9 * 1.9, 0.03);
+        for (const MeshVertex* v : output.JawMesh.GetVertices()) {
+            const GVector3 p = v->Position - corner;
+            const bool isBeside = std::min({p.x, p.y, 2.0 - p.x, 2.0 - p.y}) < 1e-3;
+            EXPECT_FALSE(isBeside && std::abs(p.z) < 0.1) << p.x << ' ' << p.y;
+        }
+    }
+}
+
 TEST(SoftJaw, Refusals) {
     const Mesh ball(Shapes::Sphere(1));
     const auto codeOf = [&](const GVector3& normal, const GVector3& main, double z, double depth, double step) {
