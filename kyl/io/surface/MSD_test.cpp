@@ -2,12 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/io/surface/gltf/GLB.h"
 #include "kyl/platform/File.h"
+#include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
+#include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::IO::Surface {
 namespace {
@@ -38,6 +42,44 @@ TEST(MSD, AMeshComesBackAndOnlyWholeFilesAreLeft) {
     const auto other = MSD::Load({path});
     EXPECT_EQ(other.ExitCode, MSD::ExitCodeLoad::NoMesh);
     EXPECT_TRUE(other.Output.IsEmpty());
+}
+
+// Two scans, each with its own "texture.png", are stored, read again, and put together or into files of other kinds.
+TEST(MSD, ImagesOfOneNameStayApart) {
+    const Testing::TempFolder folder;
+    std::vector<Mesh> scans;
+    for (const std::string name : {"a", "b"}) {
+        std::filesystem::create_directory(folder / name);
+        Testing::WriteText(folder / name + "/texture.png", name);
+        Mesh scan(Testing::Shapes::Cube(1.0, {name == "a" ? 0.0 : 5.0, 0.0, 0.0}));
+        scan.Convert().AddTexture(new Texture::KylTextureStatic(FilePath(folder / name + "/texture.png")));
+        for (Triangle* const t : scan.GetTriangles()) {
+            t->Texture = 0;
+            t->ExtraData.AddExtraData(*new Data::ExtraData::TriangleUVCoords);
+        }
+        const FilePath path(folder / name + ".msd");
+        ASSERT_EQ(MSD::Save({scan, path}), MSD::ExitCodeSave::Success);
+        scans.push_back(MSD::Load({path}).Output);
+    }
+    const auto imageOf = [](const GPolyhedron& mesh) {
+        return Testing::ReadText(mesh.Textures[mesh.Triangles[0]->Texture]->CurrentPath.ToUtf8());
+    };
+    const FilePath binary(folder / "both.glb");
+    ASSERT_EQ(GLB::Save({scans, binary}), GLB::ExitCodeSave::Success);
+    const std::vector<Mesh> loaded = GLB::Load({binary}).Output;
+    ASSERT_EQ(loaded.size(), 2u);
+
+    Mesh both;
+    both.AddMesh(scans, false, nullptr);
+    const std::string text = folder / "both.obj";
+    ASSERT_EQ(both.Convert().SaveObj(text, nullptr, true, "scan", nullptr, false), 0);
+    int err = 0;
+    const auto read = GPolyhedron::ReadObj(text, "", err, nullptr, 0.0);
+    ASSERT_EQ(read->size(), 2u);
+    for (unsigned i = 0; i < 2; ++i) {
+        EXPECT_EQ(imageOf(loaded[i].Convert()), i == 0 ? "a" : "b");
+        EXPECT_EQ(imageOf(*(*read)[i]), i == 0 ? "a" : "b");
+    }
 }
 
 TEST(PolySaveLoadFileTest, CountsAMeshAndCopiesIt) {

@@ -25,6 +25,7 @@
 #include "kyl/io/surface/ImageFiles_internal.h"
 #include "kyl/platform/LargeArray.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/texture/ImageFile_internal.h"
 #include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::IO::Surface {
@@ -35,6 +36,7 @@ using Data::ExtraData::TriangleUVCoords;
 using Data::Primitive::ColorValue;
 using Multithread::TBBHelper::MakeBlockedRange;
 using Multithread::TBBHelper::ParallelForEach;
+using Texture::ImageFileOf;
 using Texture::KylTextureStatic;
 using tinygltf::Value;
 using ExitCode = GLB::ExitCodeSave;
@@ -380,11 +382,11 @@ private:
 
     // An image, its texture and its material have the same index.
     int MaterialOf(const KylTextureStatic& texture) {
-        const auto [known, isNew] = m_Materials.try_emplace(texture.CurrentPath, int(m_Model.materials.size()));
+        const FilePath& path = ImageFileOf(texture);
+        const auto [known, isNew] = m_Materials.try_emplace(path, int(m_Model.materials.size()));
         const int index = known->second;
         if (!isNew) return index;
 
-        const FilePath& path = FileExists(texture.CurrentPath) ? texture.CurrentPath : texture.SourcePath;
         std::vector<std::uint8_t> bytes;
         if (!MeshImport::IsPlainFile(path) || General::Buffer::LoadFromFile(path, bytes) != 0)
             throw Refusal{ExitCode::ImageNotFound};

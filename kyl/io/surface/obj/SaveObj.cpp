@@ -11,6 +11,7 @@
 #include "kyl/io/surface/RecordWriter_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/TextNumbers.h"
+#include "kyl/texture/ImageFile_internal.h"
 #include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::Data::Surface {
@@ -19,6 +20,7 @@ using General::AppendFixed;
 using General::AppendInteger;
 using General::KylString;
 using IO::FilePath;
+using Texture::ImageFileOf;
 using Texture::KylTextureStatic;
 
 namespace {
@@ -139,15 +141,16 @@ private:
         const KylTextureStatic& texture = *piece.Texture;
         const std::string image = NameImage(texture);
         materials.Write("newmtl " + piece.Name + "\nmap_Ka ./" + image + "\nmap_Kd ./" + image + "\n");
-        return IO::FileCopy(texture.CurrentPath, m_Folder / image, false);
+        return IO::FileCopy(ImageFileOf(texture), m_Folder / image, false);
     }
 
     // Images of one name from different folders would overwrite each other: later ones get a number.
     std::string NameImage(const KylTextureStatic& texture) {
         const FilePath& known = texture.SourcePath.IsEmpty() ? texture.CurrentPath : texture.SourcePath;
         const std::filesystem::path own = known.ToFileSystem().filename();
+        const FilePath& file = ImageFileOf(texture);
         std::string name = own.string();
-        for (int i = 1; m_Images.try_emplace(name, texture.CurrentPath).first->second != texture.CurrentPath; ++i)
+        for (int i = 1; m_Images.try_emplace(name, file).first->second != file; ++i)
             name = own.stem().string() + "_" + std::to_string(i) + own.extension().string();
         return name;
     }
