@@ -158,7 +158,7 @@ std::optional<std::uint32_t> Iterate(Mesh& mesh, const Remesh::Input& iParam, do
     const std::uint32_t vertexCount = mesh.GetVertexCount();
     if (!succeeds(RemeshSplitEdge::Compute(splits, inOut))) return {};
     const std::uint32_t splitCount = mesh.GetVertexCount() - vertexCount;
-    const std::vector<std::uint32_t> narrow = FindNarrow(mesh, iParam.RemeshOnFreeEdges);
+    const std::vector<std::uint32_t> narrow = FindNarrow(mesh);
     Data::Surface::Details::CrossingSearch crossings(mesh.Convert(), narrow);
     CollapseShortEdges(LimitedTo(length * CollapseBelow, iParam, stages.Next()), lines, crossings, mesh);
     if (!succeeds(FlipEdges({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, crossings, mesh)))

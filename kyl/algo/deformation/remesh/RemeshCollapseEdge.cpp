@@ -298,10 +298,9 @@ ExitCode Run(const Input& iParam, Mesh& mesh) {
 
 }  // namespace
 
-std::vector<std::uint32_t> FindNarrow(const Mesh& mesh, bool movesBorders) {
+std::vector<std::uint32_t> FindNarrow(const Mesh& mesh) {
     std::vector<std::uint32_t> narrow =
         Data::Surface::Details::FindNarrow(mesh.Convert(), std::mem_fn(&Triangle::LongestEdge), nullptr);
-    if (!movesBorders) return narrow;
     const auto boxAround = [&mesh](std::uint32_t i) {
         GBBox box;
         for (const MeshVertex* const v : mesh.GetTriangle(i).Vertex) box.Update(v->Position);
@@ -332,7 +331,7 @@ void CollapseShortEdges(const Input& iParam, const SharpLines& lines, CrossingSe
 }
 
 void EdgeCollapse_internal::Compute() {
-    CrossingSearch crossings(m_Mesh.Convert(), FindNarrow(m_Mesh, m_Param.ProcessBorderEdges));
+    CrossingSearch crossings(m_Mesh.Convert(), FindNarrow(m_Mesh));
     CollapseShortEdges(m_Param, SharpLines(), crossings, m_Mesh);
 }
 

@@ -142,7 +142,7 @@ ExitCode FlipEdges(const Input& iParam, CrossingSearch& crossings, Mesh& mesh, V
 
 ExitCode Run(const Input& iParam, Mesh& mesh) {
     if (mesh.IsEmpty()) return ExitCode::EmptyMesh;
-    CrossingSearch crossings(mesh.Convert(), FindNarrow(mesh, /*movesBorders=*/false));
+    CrossingSearch crossings(mesh.Convert(), FindNarrow(mesh));
     return FlipEdges(iParam, crossings, mesh);
 }
 

@@ -40,9 +40,9 @@ struct SharpLines {
     bool GetCoarser = false;                                   // their vertices may go where they hardly bend
     double MostSag = std::numeric_limits<double>::infinity();  // of round ones then, besides a small part of the length
 };
-// The triangles, by their indices, that have another sheet within an edge's length, or may have one beyond a border
-// that is about to move. Edits elsewhere make nothing cross.
-std::vector<std::uint32_t> FindNarrow(const Mesh& mesh, bool movesBorders);
+// The triangles, by their indices, that have another sheet within an edge's length, or a border, beyond which one may
+// lie. Edits elsewhere make nothing cross.
+std::vector<std::uint32_t> FindNarrow(const Mesh& mesh);
 // What RemeshCollapseEdge and RemeshFlipEdge do. The search has the narrow triangles, and goes on to have them.
 void CollapseShortEdges(const EdgeLengthInput& iParam, const SharpLines& lines,
                         Data::Surface::Details::CrossingSearch& crossings, Mesh& mesh);

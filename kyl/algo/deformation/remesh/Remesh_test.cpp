@@ -328,17 +328,23 @@ TEST(Remesh, TheSidesOfAThinWallDoNotCross) {
     }
 }
 
-// A flat plate ends in a round hole just before the rod.
-TEST(Remesh, ARimKeepsOutOfWhatStandsInTheHole) {
-    const GPolyhedron plate = Shapes::Mapped(Shapes::Tube(1.0, 1.0, 90, 30), [](const GPointDouble& p) {
-        const double radius = 10.0 + 20.0 * p.z;
-        return GPointDouble(radius * p.x, radius * p.y, 0.0);
-    });
-    const GPolyhedron rod = Shapes::Moved(Shapes::Tube(9.8, 20.0, 90, 40), {0.0, 0.0, -9.7});
-    const Mesh mesh =
-        Remeshed(Mesh{Shapes::Together(plate, rod)}, {.RemeshOnFreeEdges = true, .TargetEdgeLength = 2.0});
-    EXPECT_LT(mesh.GetTriangleCount(), 2500u);
-    EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+// A flat ring ends just before a tube, whose facets get so coarse that they would reach it.
+TEST(Remesh, ATubeAndARingBesideItStayApart) {
+    struct Case {
+        double InnerRadius, OuterRadius, TubeRadius;
+        bool RemeshOnFreeEdges;
+    };
+    for (const Case& c : {Case{10.0, 30.0, 9.8, true}, Case{5.0, 9.95, 10.0, false}}) {
+        const GPolyhedron ring = Shapes::Mapped(Shapes::Tube(1.0, 1.0, 90, 30), [&c](const GPointDouble& p) {
+            const double radius = c.InnerRadius + (c.OuterRadius - c.InnerRadius) * p.z;
+            return GPointDouble(radius * p.x, radius * p.y, 0.0);
+        });
+        const GPolyhedron tube = Shapes::Moved(Shapes::Tube(c.TubeRadius, 20.0, 90, 40), {0.0, 0.0, -9.7});
+        const Mesh mesh = Remeshed(Mesh{Shapes::Together(ring, tube)},
+                                   {.RemeshOnFreeEdges = c.RemeshOnFreeEdges, .TargetEdgeLength = 2.0});
+        EXPECT_LT(mesh.GetTriangleCount(), 2500u);
+        EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+    }
 }
 
 TEST(Remesh, ANoisyScanIsUntangledThoughItsEdgesLookSharp) {
