@@ -22,10 +22,9 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/io/surface/gltf/ExplodeToPieces.h"
 #include "kyl/io/surface/gltf/GltfConventions_internal.h"
-#include "kyl/io/surface/ImageFiles_internal.h"
 #include "kyl/platform/LargeArray.h"
 #include "kyl/platform/Progress.h"
-#include "kyl/texture/ImageFile_internal.h"
+#include "kyl/texture/ImageFiles_internal.h"
 #include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::IO::Surface {
@@ -388,13 +387,13 @@ private:
         if (!isNew) return index;
 
         std::vector<std::uint8_t> bytes;
-        if (!MeshImport::IsPlainFile(path) || General::Buffer::LoadFromFile(path, bytes) != 0)
+        if (!Texture::IsPlainFile(path) || General::Buffer::LoadFromFile(path, bytes) != 0)
             throw Refusal{ExitCode::ImageNotFound};
         constexpr int NoTarget = 0;
         constexpr std::string_view Png[] = {".png"};
         tinygltf::Image& image = m_Model.images.emplace_back();
         image.bufferView = AddView(m_Model, bytes, NoTarget);
-        image.mimeType = MeshImport::HasExtension(path, Png) ? "image/png" : "image/jpeg";
+        image.mimeType = Texture::HasExtension(path, Png) ? "image/png" : "image/jpeg";
 
         if (m_Model.samplers.empty()) {
             tinygltf::Sampler& sampler = m_Model.samplers.emplace_back();

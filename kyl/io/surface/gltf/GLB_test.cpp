@@ -217,6 +217,9 @@ TEST_F(GlbFile, FailureLeavesTheOlderFile) {
     WriteText(path, "older");
     Mesh tube = LabelledTube(folder / "gone.png");
     EXPECT_EQ(GLB::Save({{tube}, path}), Saved::ImageNotFound);
+    WriteText(folder / "private key", "x");  // a native file may name anything
+    tube.Convert().Textures[0]->SourcePath = FilePath(folder / "private key");
+    EXPECT_EQ(GLB::Save({{tube}, path}), Saved::ImageNotFound);
     tube.Convert().Textures[0]->SourcePath = png;
 
     Mesh broken(Shapes::Cube());

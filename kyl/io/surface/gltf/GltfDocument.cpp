@@ -10,8 +10,8 @@
 
 #include "kyl/io/surface/gltf/GltfAccessors_internal.h"
 #include "kyl/io/surface/gltf/GltfDocument_internal.h"
-#include "kyl/io/surface/ImageFiles_internal.h"
 #include "kyl/platform/LargePages.h"
+#include "kyl/texture/ImageFiles_internal.h"
 
 namespace kyl::IO::Details {
 
@@ -80,10 +80,10 @@ bool StoreGltfImageBytes(tinygltf::Image* image, int, std::string*, std::string*
 bool IsBufferFile(const std::string& name, void* folder) {
     constexpr std::string_view Extensions[] = {".bin", ".glbin", ".glbuf"};
     const FilePath path(name);
-    if (!path.ToFileSystem().is_absolute() || !MeshImport::IsPlainFile(path)) return false;
-    if (MeshImport::HasExtension(path, Extensions)) return true;
+    if (!path.ToFileSystem().is_absolute() || !Texture::IsPlainFile(path)) return false;
+    if (Texture::HasExtension(path, Extensions)) return true;
     std::error_code error;
-    return !MeshImport::IsImageFile(path) &&
+    return !Texture::IsImageFile(path) &&
            std::filesystem::equivalent(path.ToFileSystem().parent_path(),
                                        static_cast<const FilePath*>(folder)->ToFileSystem(), error);
 }
@@ -111,7 +111,7 @@ std::string WithoutEscapes(const std::string& uri) {
 FilePath FindImageFile(const std::string& uri, const FilePath& folder) {
     for (const std::string& name : {uri, WithoutEscapes(uri)}) {
         if (name.find('\0') != std::string::npos) continue;
-        if (FilePath path = AnsiOrUtf8FileNameToFilePath(name, folder); MeshImport::IsImageFile(path)) return path;
+        if (FilePath path = AnsiOrUtf8FileNameToFilePath(name, folder); Texture::IsImageFile(path)) return path;
     }
     return {};
 }

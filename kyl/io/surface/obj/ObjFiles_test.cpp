@@ -264,8 +264,11 @@ TEST_F(ObjFiles, TexturesComeBackFromOneFileOrSeveral) {
             for (unsigned short k = 0; k < 3; ++k) EXPECT_EQ(CoordinatesOf(*t)->GetCoords(k).x, t->Corner(k).x / 4);
         }
     };
+    WriteText(folder / "image.png", "of another model");
     ASSERT_EQ(mesh.SaveObj(path, nullptr, true, "wall", nullptr, true), 0);
     ASSERT_EQ(mesh.SaveObj(folder / "part.obj", nullptr, false, "wall", nullptr, true), 0);
+    EXPECT_EQ(ReadText(folder / "image.png"), "of another model");
+    EXPECT_FALSE(std::filesystem::exists(folder / "image_3.png"));  // both use the same two
     const auto together = ReadFile(path);
     ASSERT_EQ(together->size(), 3u);
     const char* const images[] = {"", "a", "b"};

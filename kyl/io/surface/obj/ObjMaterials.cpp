@@ -1,14 +1,14 @@
 #include "kyl/io/surface/obj/ObjMaterials.h"
 
 #include "kyl/io/FileBytes_internal.h"
-#include "kyl/io/surface/ImageFiles_internal.h"
 #include "kyl/platform/TextNumbers.h"
+#include "kyl/texture/ImageFiles_internal.h"
 
 namespace kyl::IO::MeshImport {
 
 ObjMaterials::ObjMaterials(const std::string& name, const FilePath& folder) {
     const FilePath library = AnsiOrUtf8FileNameToFilePath(name, folder);
-    if (!IsPlainFile(library)) return;
+    if (!Texture::IsPlainFile(library)) return;
     FileBytes file(library);
     std::string material;
     for (std::string_view text; file.TakeLine(text);) {
@@ -19,7 +19,7 @@ ObjMaterials::ObjMaterials(const std::string& name, const FilePath& folder) {
         const std::string image(line.TakeRest());
         if (!image.empty()) m_Images[material] = AnsiOrUtf8FileNameToFilePath(image, library.GetParentPath());
     }
-    std::erase_if(m_Images, [](const auto& entry) { return !IsImageFile(entry.second); });
+    std::erase_if(m_Images, [](const auto& entry) { return !Texture::IsImageFile(entry.second); });
 }
 
 const FilePath* ObjMaterials::FindImage(const std::string& material) const {

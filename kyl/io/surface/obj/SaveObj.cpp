@@ -11,7 +11,7 @@
 #include "kyl/io/surface/RecordWriter_internal.h"
 #include "kyl/math/GVector3.h"
 #include "kyl/platform/TextNumbers.h"
-#include "kyl/texture/ImageFile_internal.h"
+#include "kyl/texture/ImageFiles_internal.h"
 #include "kyl/texture/KylTextureStatic.h"
 
 namespace kyl::Data::Surface {
@@ -49,6 +49,13 @@ void AppendNumbers(std::string& text, std::initializer_list<double> numbers) {
         text += ' ';
         General::AppendSignificant(text, number, 15);
     }
+}
+
+// Whether two files are there, and differ.
+bool AreUnlike(const FilePath& a, const FilePath& b) {
+    std::vector<std::uint8_t> bytesOfA, bytesOfB;
+    return Texture::IsPlainFile(a) && Texture::IsPlainFile(b) && General::Buffer::LoadFromFile(a, bytesOfA) == 0 &&
+           General::Buffer::LoadFromFile(b, bytesOfB) == 0 && bytesOfA != bytesOfB;
 }
 
 class ObjWriter {
@@ -144,15 +151,18 @@ private:
         return IO::FileCopy(ImageFileOf(texture), m_Folder / image, false);
     }
 
-    // Images of one name from different folders would overwrite each other: later ones get a number.
+    // Images of one name from different folders would overwrite each other, or what other models in this folder show:
+    // later ones get a number.
     std::string NameImage(const KylTextureStatic& texture) {
         const FilePath& known = texture.SourcePath.IsEmpty() ? texture.CurrentPath : texture.SourcePath;
         const std::filesystem::path own = known.ToFileSystem().filename();
         const FilePath& file = ImageFileOf(texture);
         std::string name = own.string();
-        for (int i = 1; m_Images.try_emplace(name, file).first->second != file; ++i)
+        for (int i = 1;; ++i) {
+            const FilePath there = m_Folder / name;
+            if (m_Images.try_emplace(name, AreUnlike(there, file) ? there : file).first->second == file) return name;
             name = own.stem().string() + "_" + std::to_string(i) + own.extension().string();
-        return name;
+        }
     }
 
     std::string SingleColor(const std::string& name) const {
