@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -41,8 +40,9 @@ Line SplitLine(std::string text) {
         const std::string field = text.substr(begin, end - begin);
         if (field == "_") {
             line.Numbers.push_back(MissingNumber);
-        } else if (KylStringUtils::IsNumber(field.c_str())) {
-            line.Numbers.push_back(float(std::strtod(field.c_str(), nullptr)));
+        } else if (double number = 0.0; KylStringUtils::IsNumber(field.c_str())) {
+            TextScanner(field).Take(number);
+            line.Numbers.push_back(float(number));
         } else {
             ++line.Names;
         }

@@ -2,6 +2,9 @@
 // into 128 bits. So the decimals are those of one integer, rounded exactly, and cost a fraction of the general way.
 #include "kyl/platform/TextNumbers.h"
 
+#include <locale.h>
+#include <stdlib.h>
+
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -57,6 +60,11 @@ void AppendScaled(std::string& text, bool isNegative, std::uint64_t scaled, int 
 }
 
 }  // namespace
+
+double ReadOutOfRange(const std::string& number) {
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return strtod_l(number.c_str(), nullptr, plain);
+}
 
 void AppendFixed(std::string& text, double value, int precision) {
     if (const auto scaled = Scale(value, precision)) return AppendScaled(text, std::signbit(value), *scaled, precision);

@@ -14,6 +14,9 @@
 
 namespace kyl::General {
 
+// Of a number that is too small or too large: 0 or infinite, or nearly so. It has a point in any locale.
+double ReadOutOfRange(const std::string& number);
+
 class TextScanner {
 public:
     explicit TextScanner(std::string_view text) : m_Next(text.data()), m_End(text.data() + text.size()) {}
@@ -58,7 +61,7 @@ private:
         if (error == std::errc::invalid_argument) return false;
         if (error == std::errc::result_out_of_range) {
             if constexpr (std::integral<Number>) return false;
-            value = Number(std::strtod(std::string(first, end).c_str(), nullptr));
+            value = Number(ReadOutOfRange({first, end}));
         }
         m_Next = end;
         return true;
