@@ -76,7 +76,8 @@ LineSegmentationConstructor ExtractLineFromCloud_internal::InitializeLine() {
 Result<std::optional<LineSegmentationConstructor>, ExitCode> ExtractLineFromCloud_internal::StartLine() {
     if (!HasSizes(m_Input)) return {{}, ExitCode::InvalidParameter};
     if (m_Input.Cloud.IsEmpty()) return {{}, ExitCode::EmptyCloud};
-    if (m_Neighbourhood.size() < 2) return {{}, ExitCode::NotEnoughPointsNearSeed};
+    const auto isInFirstPlace = [&](const PickedPoint& p) { return p.Place == m_Neighbourhood[0].Place; };
+    if (std::ranges::all_of(m_Neighbourhood, isInFirstPlace)) return {{}, ExitCode::NotEnoughPointsNearSeed};
 
     LineSegmentationConstructor segment = InitializeLine();
     if (!segment.Direction.IsValid()) return {{}, ExitCode::NotALine};

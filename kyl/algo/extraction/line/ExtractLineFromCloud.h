@@ -38,7 +38,7 @@ struct ExtractLineFromCloud {
         EmptyCloud = 1,
         InvalidParameter = 2,         // the width or the length isn't above 0
         NotALine = 3,                 // the points at the seed have no direction, or are too thick for the width
-        NotEnoughPointsNearSeed = 4,  // fewer than two within half the length
+        NotEnoughPointsNearSeed = 4,  // fewer than two within half the length, or all in one place
         LineNotFound = 5,             // none longer than the length
         ExceptionRaised = 6,
     };

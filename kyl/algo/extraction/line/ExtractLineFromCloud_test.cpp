@@ -62,6 +62,9 @@ TEST(ExtractLineFromCloud, Refusals) {
     EXPECT_EQ(Extract::Compute({PointCloud(), {}, 1.0, 1.0}).ExitCode, Code::EmptyCloud);
     EXPECT_EQ(Extract::Compute({stub, {0, 1, 0}, 0.08, 0.4}).ExitCode, Code::NotEnoughPointsNearSeed);
     EXPECT_EQ(Extract::Compute({stub, {0.1, 0, 0}, 0.08, 0.4}).ExitCode, Code::LineNotFound);
+    PointCloud twice;  // beside a line whose points are all there twice, one place may be near: that says nothing of it
+    for (int i = 0; i < 2; ++i) twice.AddPoint({0, 0.19, 0});
+    EXPECT_EQ(Extract::Compute({twice, {}, 0.08, 0.4}).ExitCode, Code::NotEnoughPointsNearSeed);
     EXPECT_EQ(Extract::Compute({Clouds::InCube(5000, 1.0), {}, 0.3, 0.6}).ExitCode, Code::NotALine);
 }
 
