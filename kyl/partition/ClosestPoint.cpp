@@ -96,20 +96,27 @@ PointInfo FindClosestPoint(const VoxBaseMulti& octree, const Ball& around, const
     return closest;
 }
 
-double FindSquareRadiusOfNearest(const VoxBaseMulti& octree, const GPointDouble& place, std::size_t count) {
-    std::vector<double> nearest;  // a heap, with the farthest one in front
-    const auto farthest = [&] { return nearest.size() < count ? Ball().SquareRadius : nearest.front(); };
-    const auto take = [&](const PointInfo&, double square) {
+Neighbourhood FindNeighbourhood(const VoxBaseMulti& octree, const GPointDouble& place, std::size_t count) {
+    struct Near {
+        double Square;
+        GPointDouble Place;
+    };
+    std::vector<Near> nearest;  // a heap, with the farthest one in front
+    const auto farthest = [&] { return nearest.size() < count ? Ball().SquareRadius : nearest.front().Square; };
+    const auto take = [&](const PointInfo& point, double square) {
         if (nearest.size() == count) {
-            std::pop_heap(nearest.begin(), nearest.end());
+            std::ranges::pop_heap(nearest, {}, &Near::Square);
             nearest.pop_back();
         }
-        nearest.push_back(square);
-        std::push_heap(nearest.begin(), nearest.end());
+        nearest.push_back({square, point.Subset->GetMatrix() * GPointDouble(*point.Point)});
+        std::ranges::push_heap(nearest, {}, &Near::Square);
         return farthest();
     };
     Search({place}, nullptr, take).Visit(octree);
-    return farthest();
+    std::size_t placeCount = 0;
+    for (auto n = nearest.begin(); n != nearest.end(); ++n)
+        placeCount += std::ranges::find(nearest.begin(), n, n->Place, &Near::Place) == n;
+    return {farthest(), placeCount};
 }
 
 }  // namespace kyl::Partition::Octree3D

@@ -21,9 +21,12 @@ struct Ball {
 // in both. No point when there is none. Any number of threads may search an octree together.
 Data::Cloud::PointInfo FindClosestPoint(const VoxBaseMulti& octree, const Ball& around, const Ball* within = nullptr);
 
-// The square of the distance from a place to the last of its nearest points, whose count is at least 1. Infinite when
-// there are fewer.
-double FindSquareRadiusOfNearest(const VoxBaseMulti& octree, const Math::Algebra::GPointDouble& place,
-                                 std::size_t count);
+// Of the points nearest to a place. Their count is at least 1.
+struct Neighbourhood {
+    double SquareRadius;     // infinite when there are fewer
+    std::size_t PlaceCount;  // points in one place count once
+};
+Neighbourhood FindNeighbourhood(const VoxBaseMulti& octree, const Math::Algebra::GPointDouble& place,
+                                std::size_t count);
 
 }  // namespace kyl::Partition::Octree3D

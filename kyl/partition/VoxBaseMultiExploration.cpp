@@ -199,6 +199,7 @@ PointInfo PointAt(const VoxOctree3D* node, std::uint32_t i) {
 
 // The spacing of a surface with d points per unit of area is 1 / sqrt(d). It is measured around some hundred points
 // all over the octree. The mean of the middle half counts: so strays don't, nor do spots where many points coincide.
+// Where a few do, as in a cloud that was merged with itself, they count once: else they would seem to fill gaps.
 double VoxBaseMulti::GetAvgDistPoint() const {
     constexpr std::uint32_t Samples = 256, Neighbours = 24;  // noise of a whole spacing then adds an eighth
     if (!m_Root) return 0.0;
@@ -211,8 +212,8 @@ double VoxBaseMulti::GetAvgDistPoint() const {
     TBBHelper::ParallelForEach(Multithread::Indices<std::uint32_t>(0, neighbours > 0 ? samples : 0, 8), [&](auto i) {
         const PointInfo point = PointAt(m_Root, std::uint32_t(std::uint64_t(count) * (2 * i + 1) / (2 * samples)));
         const GPointDouble place = point.Subset->GetMatrix() * GPointDouble(*point.Point);
-        const double radius = std::sqrt(FindSquareRadiusOfNearest(*this, place, neighbours + 1));  // with the point
-        spacings[i] = radius * std::min(1.0, std::sqrt(std::numbers::pi / neighbours));
+        const auto [squareRadius, placeCount] = FindNeighbourhood(*this, place, neighbours + 1);  // with the point
+        spacings[i] = std::sqrt(squareRadius) * std::min(1.0, std::sqrt(std::numbers::pi / double(placeCount - 1)));
     });
     std::erase_if(spacings, [](double spacing) { return !(spacing > 0.0 && std::isfinite(spacing)); });
     std::sort(spacings.begin(), spacings.end());

@@ -116,7 +116,10 @@ TEST(CloudAgainstCloud, ASurfaceHasNoHolesByChance) {
     Points sheet = PointsOf(InCube(20'000, 10.0)), above = PointsOf(InCube(10'000, 9.0, 2));
     for (GPointDouble& p : sheet) p.z = 0.0;
     for (GPointDouble& p : above) p.z = 0.05;
-    EXPECT_TRUE(AreNear(ValuesOf(*Inspection().Cloud(From(sheet).Convert(), From(above))), Values(10'000, 0.05)));
+    Points twice = sheet;  // as where a scan was merged with itself
+    twice.insert(twice.end(), sheet.begin(), sheet.end());
+    for (const Points& points : {sheet, twice})
+        EXPECT_TRUE(AreNear(ValuesOf(*Inspection().Cloud(From(points).Convert(), From(above))), Values(10'000, 0.05)));
 }
 
 TEST(CloudAgainstCloud, TheLinesOfAScannerMakeASurface) {

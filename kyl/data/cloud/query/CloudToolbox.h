@@ -17,9 +17,9 @@ struct SelPrcNormalComputation;
 
 namespace kyl::Algo::CloudToolbox {
 
-// The spacing of the points on their surface: 1 / sqrt(d) where there are d of them per unit of area. It is measured
-// at some hundred places all over the cloud, by way of its octree, which is built if it is missing. Strays hardly
-// change it; noise of a whole spacing adds an eighth. 1 for fewer than two points.
+// The spacing of the points on their surface: 1 / sqrt(d) where there are d of them per unit of area. Those in one
+// place count once. It is measured at some hundred places all over the cloud, by way of its octree, which is built if
+// it is missing. Strays hardly change it; noise of a whole spacing adds an eighth. 1 for fewer than two points.
 double ComputeMeanDistance(const Data::Cloud::PointCloud& cloud);
 
 // Of the points inside the box; those on its sides don't count.

@@ -31,6 +31,9 @@ TEST(CloudToolbox, MeanDistanceIsTheSpacing) {
         constexpr double Spacing = 0.0324;   // 12,000 points on 4 pi
         const PointCloud sphere = Testing::Clouds::From(Testing::SurfacePoints::Sphere(12000, 1.0, noise * Spacing));
         EXPECT_NEAR(ComputeMeanDistance(sphere), Spacing, 0.05 * Spacing) << noise;
+        PointCloud twice = sphere.Clone();
+        twice.AddCloud(sphere);
+        EXPECT_NEAR(ComputeMeanDistance(twice), Spacing, 0.07 * Spacing) << noise;
     }
     PointCloud cloud;
     EXPECT_EQ(ComputeMeanDistance(cloud), 1.0);
