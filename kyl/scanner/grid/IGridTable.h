@@ -14,6 +14,7 @@
 //         if (filter.FilterStripe(raw, stripe) != StripeFilter::Code::Done) continue;
 //         const GridElementInsertion answer = table->IsCompatible(&stripe, 0.9);
 //         if (answer == GridElementInsertion::InvalidElement) continue;  // it saw nothing
+//         if (answer == GridElementInsertion::NoDisplacement) continue;  // the hand rests: a new grid leaves a slit
 //         if (answer != GridElementInsertion::Compatible) {
 //             std::vector<StripeData> last;
 //             for (const StripeData* const s : table->GetLastStripes()) last.push_back(*s);
