@@ -258,6 +258,19 @@ TEST(BestFit, JoinsScansThatOverlapInPart) {
     EXPECT_LT(Miss(output.Matrices[1]), 0.004);
 }
 
+TEST(BestFit, PointsThatAreThereTwiceCountOnceInTheReference) {
+    const PointCloud once = HillsCloud(5'000, 1);
+    PointCloud twice = once.Clone();
+    twice.AddCloud(once);
+    const auto fitOnto = [](const PointCloud& reference) {
+        const Components components{reference, HillsCloud(5'000, 2)};
+        const auto [output, code] = BestFit::Compute(
+            {.Components = components, .MaxDistance = 0.8, .Matrices = {{}, Nudge(3.0, {0.3, -0.2, 0.3})}});
+        return output.Matrices.at(1);
+    };
+    EXPECT_LT(Miss(fitOnto(twice) * fitOnto(once).Inverse()), 1e-9);
+}
+
 // The reach is five times the thickness. Half of each cloud lies beyond the overlap, and nearest to the wrong side.
 TEST(BestFit, JoinsPartsOfAThinShellInSpiteOfNoiseAndStrays) {
     const auto shell = [](unsigned seed, double fromX, double noise, double strays) {

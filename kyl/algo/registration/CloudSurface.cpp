@@ -13,6 +13,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
+#include "kyl/partition/KnownPlaces_internal.h"
 #include "kyl/platform/LargePages.h"
 #include "kyl/platform/PerThread.h"
 
@@ -40,12 +41,18 @@ constexpr std::size_t Probes = 100;  // so many points tell what a cloud is like
 // Between the points taken, when there may be so many.
 std::size_t StepFor(const GCloud& cloud, std::size_t most) { return (cloud.GetNumber() + most - 1) / most; }
 
-std::vector<GPointDouble> TakeEachOf(const GCloud& cloud, std::size_t step) {
+// Points in one place count once: they would take the places of others among the nearest ones. On request, tells which
+// of the cloud's points were taken.
+std::vector<GPointDouble> TakeEachOf(const GCloud& cloud, std::size_t step, std::vector<bool>* areTaken = nullptr) {
     std::vector<GPointDouble> points;
     ReserveLarge(points, cloud.GetNumber() / std::max<std::size_t>(step, 1) + 1);
+    Partition::KnownPlaces known;
     std::size_t i = 0;
-    for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate()))
-        if (i++ % step == 0) points.push_back(p);
+    for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate())) {
+        const bool isTaken = i++ % step == 0 && known.Add(p);
+        if (isTaken) points.push_back(p);
+        if (areTaken) areTaken->push_back(isTaken);
+    }
     return points;
 }
 
@@ -87,7 +94,8 @@ struct alignas(64) CloudSurface::Patch {
 CloudSurface::CloudSurface(const GCloud& cloud)
     : m_IsCurve(cloud.GetNumber() >= FewestForLines && RunsAlongCurve(cloud)) {
     const std::size_t step = StepFor(cloud, MostPoints);
-    const std::vector<GPointDouble> points = TakeEachOf(cloud, step);
+    std::vector<bool> areTaken;
+    const std::vector<GPointDouble> points = TakeEachOf(cloud, step, &areTaken);
     m_Tree = Partition::Octree3D::KDTree(points);
     m_PointCount = points.size();
     m_States = std::make_unique<std::atomic<State>[]>(points.size());
@@ -97,7 +105,7 @@ CloudSurface::CloudSurface(const GCloud& cloud)
     if (!cloud.IsScanningDirectionDefinedOnAllPoints()) return;
     std::size_t i = 0;
     for (auto&& info : CloudRange(cloud, Component::CloudScanningInfo()))
-        if (i++ % step == 0) m_TowardsScanner.push_back(info.GetScanningDirection());
+        if (areTaken[i++]) m_TowardsScanner.push_back(info.GetScanningDirection());
 }
 
 CloudSurface::~CloudSurface() = default;
