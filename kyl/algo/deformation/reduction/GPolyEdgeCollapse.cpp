@@ -333,10 +333,10 @@ bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& positi
         else if (moves || Holds(t, a))
             changing.push_back(t);
     }
-    const auto findCrossed = [&search](const TriangleList& triangles) {
+    const auto update = [&search](const TriangleList& triangles) {
         for (const Triangle* const t : triangles) search.UpdateTriangle(t);
-        return search.FindCrossed(triangles, /*areThere=*/true);
     };
+    bool isClear = false;
     std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
     {
         const Data::Surface::Details::TrialEdit change(changing), end(vanishing);
@@ -350,11 +350,14 @@ bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& positi
             }
         for (const TriangleList* const list : {&changing, &vanishing})  // these lose their area: they cross nothing
             for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
-        if (!Data::Surface::Details::HasFold(changing) && !search.DoesAnyCross(changing)) return true;
-        crossed = findCrossed(changing);
+        update(changing);
+        isClear = !Data::Surface::Details::HasFold(changing) && !search.DoesAnyCross(changing, /*areThere=*/true);
+        if (!isClear) crossed = search.FindCrossed(changing, /*areThere=*/true);
     }
+    update(changing);
+    if (isClear) return true;
     changing.insert(changing.end(), vanishing.begin(), vanishing.end());
-    return std::ranges::includes(findCrossed(changing), crossed, std::less<>());
+    return std::ranges::includes(search.FindCrossed(changing, /*areThere=*/true), crossed, std::less<>());
 }
 
 void RepairNeighbor(const MeshVertex* a, MeshVertex* b, const TriangleList& around) {

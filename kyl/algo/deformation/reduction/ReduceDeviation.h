@@ -13,7 +13,7 @@
 // The bound is one-sided: places of the result may lie up to three times as far from the former surface, and in one
 // mesh of thirty a few lie up to five times as far. Where they would lie farther, or triangles cross each other, as in
 // thin walls, vertices stay. With such places it takes some three times as long as without, and up to thirty times
-// where much of the surface crosses itself already. A million triangles take 1.2 GB of memory meanwhile.
+// where much of the surface crosses itself already. A million triangles take 1 GB of memory meanwhile.
 #pragma once
 
 #include <cstdint>

@@ -155,6 +155,24 @@ TEST(ReduceDeviation, APlaneNeedsItsBorderOnly) {
     }
 }
 
+// An L-shaped step on a block, with two triangles to each facet of a coarse grid. Its vertices and the centres of its
+// triangles lie near many wrong bodies, too.
+TEST(ReduceDeviation, KeepsTheCornersOfCoarseBodies) {
+    const GPolyhedron step = Shapes::FromArrays(
+        {{0, 1, 0}, {0, 1, 3}, {0, 0, 3}, {0, 0, 0}, {1, 0, 3}, {1, 0, 0}, {1, 1, 0}, {1, 1, 3},
+         {0, 1, 6}, {0, 0, 6}, {1, 0, 6}, {1, 1, 6}, {0, 2, 3}, {0, 2, 6}, {1, 2, 6}, {1, 2, 3},
+         {3, 0, 3}, {3, 1, 3}, {3, 1, 0}, {3, 0, 0}, {3, 0, 6}, {3, 1, 6}},
+        {{3, 2, 0},    {2, 1, 0},   {3, 5, 2},    {5, 4, 2},    {0, 1, 6},    {1, 7, 6},    {3, 0, 5},
+         {0, 6, 5},    {2, 9, 8},   {2, 8, 1},    {2, 4, 10},   {2, 10, 9},   {9, 10, 11},  {9, 11, 8},
+         {1, 8, 12},   {8, 13, 12}, {7, 15, 11},  {15, 14, 11}, {12, 13, 15}, {13, 14, 15}, {1, 12, 7},
+         {12, 15, 7},  {8, 11, 13}, {11, 14, 13}, {19, 18, 17}, {19, 17, 16}, {5, 19, 16},  {5, 16, 4},
+         {6, 7, 17},   {6, 17, 18}, {5, 6, 18},   {5, 18, 19},  {16, 17, 20}, {17, 21, 20}, {4, 16, 10},
+         {16, 20, 10}, {7, 11, 17}, {11, 21, 17}, {10, 20, 11}, {20, 21, 11}});
+    const GPolyhedron mesh = Reduced(step, {.Deviation = 1e-3});
+    EXPECT_LT(mesh.Triangles.size(), 30u);
+    EXPECT_LT(Testing::DistanceBetween(mesh, step), 1e-9);
+}
+
 TEST(ReduceDeviation, AsksForNoUnit) {
     const auto reduced = [](Mesh torus, double unit) {
         ReduceDeviation::InOut inOut{torus};

@@ -14,8 +14,10 @@
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <cstddef>
 #include <exception>
 #include <functional>
+#include <memory_resource>
 #include <span>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
@@ -30,7 +32,6 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Logger_internal.h"
 #include "kyl/math/Scalars_internal.h"
-#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Prefetch_internal.h"
 
 namespace kyl::Algo::Deformation {
@@ -165,10 +166,8 @@ void Reduce_Internal::KeepClear() {
     const double reach = LargestDeparture * (m_Input.Deviation + m_Accuracy);
     m_NarrowPlaces = std::make_unique<Data::Surface::Details::BoxTree>(
         Data::Surface::Details::BoxNarrowPlaces(Convert(), reach, &onlyForStop));
-    if (m_NarrowPlaces->CountTriangles() == 0) return;
-    m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
-    m_Former = std::make_unique<GPolyhedron>(Convert(), /*withOptimStruct=*/false);
-    m_InFormer = std::make_unique<Data::Primitive::TriangleSearchOctree>(*m_Former, &onlyForStop);
+    if (m_NarrowPlaces->CountTriangles() > 0)
+        m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
 }
 
 void Reduce_Internal::Setup() {
@@ -301,14 +300,9 @@ bool Reduce_Internal::TryCollapse(iS3_EdgeForReduce& edge) {
     const GPointDouble position = moves ? EdgeCollapseNewPosition(a, b, m_Around) : b->Position;
     if (!IsAcceptable(edge, position)) return false;
     PrefetchForCollapsing(m_Around);
-    if (m_Crossings && AreInNarrowPlace(m_Around)) {
-        const auto staysNear = [&](const Triangle* t) {
-            if (Holds(t, a)) return Holds(t, b) || StaysNear(*t, a, position);
-            return position == b->Position || StaysNear(*t, b, position);
-        };
-        if (!std::ranges::all_of(m_Around, staysNear)) return false;
-        if (!CollapseStaysClear(a, b, position, m_Around, *m_Crossings)) return false;
-    }
+    if (m_Mode == Mode::Deviation && !StaysNear(a, b, position)) return false;
+    if (m_Crossings && AreInNarrowPlace(m_Around) && !CollapseStaysClear(a, b, position, m_Around, *m_Crossings))
+        return false;
     const double ofTexture = m_Mode == Mode::Deviation ? SquareLimit(m_Input.Deviation) : NoLimit;
     if (!EdgeCollapse(a, b, position, *edge.Triangle, m_Around, true, m_Crossings.get(), ofTexture)) return false;
 
@@ -326,10 +320,8 @@ bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
     const TriangleList both{&t1, &t2};
     const Data::Surface::Details::TrialEdit trial(both);
     const int edge = int(std::ranges::find(t1.Neighbor, &t2) - std::begin(t1.Neighbor));
-    const MeshVertex* const hub = t1.Vertex[PreviousCorner(edge)];
     Data::Surface::TurnCorners(t1, edge, t2, EdgeBack(t1, edge));
-    if (AreInNarrowPlace(both))
-        return StaysNear(t1, hub, hub->Position) && StaysNear(t2, hub, hub->Position) && m_Crossings->Accept(both);
+    if (AreInNarrowPlace(both)) return m_Crossings->Accept(both);
     for (const Triangle* const t : both) m_Crossings->UpdateTriangle(t);
     return true;
 }
@@ -341,18 +333,27 @@ bool Reduce_Internal::AreInNarrowPlace(const TriangleList& triangles) const {
     return m_NarrowPlaces->MeetsAny(box);
 }
 
-// Former vertices and centres alone don't tell of a large triangle that spans a hollow between them. All new edges meet
-// in the hub, which is about to be in a place.
-bool Reduce_Internal::StaysNear(const Triangle& t, const MeshVertex* hub, const GPointDouble& place) const {
-    const double near = m_Input.Deviation + m_Accuracy, reach = LargestDeparture * near;
-    const auto isNear = [&](const GPointDouble& p) {
-        int where = 0;
-        double square = 0.0;
-        return m_InFormer->GetTriangle(p, near * near, where, square, reach, nullptr, 0.0) != nullptr;
-    };
-    const int k = t.FindVertexIndex(hub);
-    const GVector3 edge = t.Corner(NextCorner(k)) - place, other = t.Corner(PreviousCorner(k)) - place;
-    return isNear(place + (edge + other) / 3.0) && isNear(place + 0.5 * edge);
+// Former vertices and centres alone don't tell of a large triangle that spans a hollow between them. So the middles of
+// new triangles, and of new edges, must lie near the surface that they replace.
+bool Reduce_Internal::StaysNear(const MeshVertex* a, const MeshVertex* b, const GPointDouble& position) const {
+    double allowed = m_Input.Deviation;
+    if (a->GetAttribFreeEdge()) allowed = std::max(allowed, m_Input.FreeEdgeDeviation.value_or(0.0));
+    if (IsOnSharpEdge(a)) allowed = std::max(allowed, m_Input.SharpEdgeDeviation.value_or(0.0));
+    const double reach = LargestDeparture * (allowed + m_Accuracy);
+    const bool moves = position != b->Position;
+    constexpr std::size_t UsualMostTriangles = 16;  // around a vertex
+    std::byte room[UsualMostTriangles * sizeof(SimulatedTriangle)];
+    std::pmr::monotonic_buffer_resource memory(room, sizeof room);
+    const SimulatedSurface former =
+        SimulateSurfaceAfterCollapse(a, nullptr, moves ? m_Around : ReduceDataOf(a)->Triangles, a, &memory);
+    const auto isNear = [&](const GPointDouble& p) { return former.FindNearest(p, reach * reach) != nullptr; };
+    return std::ranges::all_of(m_Around, [&](const Triangle* t) {
+        const bool hasA = Holds(t, a), hasB = Holds(t, b);
+        if (hasA == hasB || (hasB && !moves)) return true;
+        const int k = t->FindVertexIndex(hasA ? a : b);
+        const GVector3 edge = t->Corner(NextCorner(k)) - position, other = t->Corner(PreviousCorner(k)) - position;
+        return isNear(position + (edge + other) / 3.0) && isNear(position + 0.5 * edge);
+    });
 }
 
 // Where thousands of triangles meet, most collapses turn or flatten one beside their edge, or make long edges. A look

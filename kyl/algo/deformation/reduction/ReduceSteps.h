@@ -14,9 +14,6 @@
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/platform/Progress.h"
 
-namespace kyl::Data::Primitive {
-class TriangleSearchOctree;
-}
 namespace kyl::Data::Surface::Details {
 class BoxTree;
 class CrossingSearch;
@@ -34,8 +31,7 @@ public:
     Reduce_Internal(Mesh& mesh, const ReduceDeviation::Input& input, Mode mode);  // the input outlives it
     ~Reduce_Internal() override;  // takes the records away, and builds the search octree if Setup has dropped it
 
-    // Before Setup: in narrow places and near borders, edits that would make the surface cross itself or fold are left
-    // out, and those that would take it farther than the LargestDeparture from where it is now.
+    // Before Setup: in narrow places, edits that would make the surface cross itself or fold are left out.
     void KeepClear();
     void Setup();          // selects the vertices that may go, attaches the records, and queues the edges
     void Reduce();         // collapses the edges, the cheapest first, that the criteria accept
@@ -57,7 +53,7 @@ private:
     bool TryCollapse(iS3_EdgeForReduce& edge);
     bool StaysClear(Triangle& t1, Triangle& t2);
     bool AreInNarrowPlace(const GPolyEdgeCollapse::TriangleList& triangles) const;
-    bool StaysNear(const Triangle& t, const MeshVertex* hub, const GPointDouble& place) const;
+    bool StaysNear(const MeshVertex* a, const MeshVertex* b, const GPointDouble& position) const;
 
     double SquareLimit(double deviation) const;
 
@@ -66,8 +62,6 @@ private:
     const Mode m_Mode;
     std::unique_ptr<Data::Surface::Details::CrossingSearch> m_Crossings;  // null: edits are made without asking
     std::unique_ptr<Data::Surface::Details::BoxTree> m_NarrowPlaces;      // as are these
-    std::unique_ptr<GPolyhedron> m_Former;
-    std::unique_ptr<Data::Primitive::TriangleSearchOctree> m_InFormer;
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
     std::optional<Data::Surface::MeshEdit> m_WholeEdit;  // when much changes; else each collapse is an edit by itself
@@ -78,8 +72,8 @@ private:
     GPolyEdgeCollapse::TriangleList m_Around;  // the edge that is being tried
 };
 
-// In deviations, how far new surface may lie from the former one. The bound on former places alone allows more, as
-// where a large triangle spans a hollow.
+// In deviations, how far new triangles may lie from those that they replace. The bound on former places alone allows
+// more, as where a large triangle spans a hollow.
 inline constexpr double LargestDeparture = 3.0;
 
 // All steps of a ReduceDeviation, once, for callers who look after the result: a failure leaves the mesh half reduced.

@@ -43,10 +43,11 @@ public:
     bool Accept(const std::vector<Triangle*>& changed);
 
     // Whether one of these triangles crosses another one of them or one in the search. Touching along a segment counts.
-    // Those of them that are in the search may have changed since. (GPolyhedronSelfIntersection.cpp)
-    bool DoesAnyCross(const std::vector<Triangle*>& triangles) const;
+    // Those of them that are in the search may have changed since, unless areThere says that it knows them as they are:
+    // to compare thousands with each other takes long. (GPolyhedronSelfIntersection.cpp)
+    bool DoesAnyCross(const std::vector<Triangle*>& triangles, bool areThere = false) const;
     // All that these cross, and those once more, with true, that are crossed by more than the accuracy; also those that
-    // they lie on. Sorted. To compare thousands with each other takes long, unless all are in the search as they are.
+    // they lie on. Sorted.
     using Crossed = std::pair<const Triangle*, bool>;
     std::vector<Crossed> FindCrossed(const std::vector<Triangle*>& triangles, bool areThere = false) const;
 

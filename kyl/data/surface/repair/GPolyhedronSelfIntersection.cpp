@@ -669,8 +669,9 @@ bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangle
     });
 }
 
-bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles) const {
-    return HasCrossing(triangles, triangles, [](const Triangle&, const Triangle&, bool doMeet) { return doMeet; });
+bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles, bool areThere) const {
+    return HasCrossing(triangles, areThere ? std::vector<Triangle*>() : triangles,
+                       [](const Triangle&, const Triangle&, bool doMeet) { return doMeet; });
 }
 
 std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCrossed(
