@@ -27,6 +27,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/repair/OverlappingTriangles_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
@@ -285,6 +286,33 @@ public:
         return all;
     }
 
+    // Whether others lie within the reach of a triangle that hang together with it only farther off, or not at all.
+    // isReached is working memory for the whole mesh, and false all over.
+    bool IsBesideOthers(Triangle& t, float reach, std::vector<bool>& isReached) const {
+        constexpr std::size_t MostReached = 1000;  // where more lie, it takes long to tell, and the answer is yes
+        FloatBox around = BoxAround(t);
+        for (const std::size_t axis : {0, 1, 2}) {
+            around.Low[axis] -= reach;
+            around.High[axis] += reach;
+        }
+        EightBoxes place{};
+        place.Set(0, around);
+        std::size_t count = 1, near = 0;
+        const auto isNear = [&](const Triangle& from, int edge) {
+            const Triangle& next = *from.Neighbor[edge];
+            const bool isIn = count < MostReached && Partition::Octree3D::TriangleTree::IsUsable(&next) &&
+                              (place.Meeting(BoxAround(next)) & 1) != 0;
+            count += isIn;
+            return isIn;
+        };
+        for (const Triangle* const each : FloodTriangles(&t, isNear, isReached)) isReached[each->TableIndex] = false;
+        const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(around); };
+        return !ForEachGroup(0, meet, [&](std::uint32_t group) {
+            near += std::size_t(std::popcount(meet(m_Levels[0][group])));
+            return near <= count;
+        });
+    }
+
 private:
     // In a box, but off its middle, where a regular mesh often has a vertex or an edge.
     static constexpr std::array<double, 3> Place{0.5137, 0.4871, 0.5219};
@@ -461,6 +489,12 @@ private:
     std::vector<EightNormals> m_Normals;
 };
 
+std::vector<std::uint32_t> AllOf(const MeshCore& mesh) {
+    std::vector<std::uint32_t> all(mesh.Triangles.size());
+    std::iota(all.begin(), all.end(), 0u);
+    return all;
+}
+
 }  // namespace
 
 std::vector<std::uint32_t> FindDoubtful(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles,
@@ -479,16 +513,25 @@ std::vector<std::uint32_t> FindUnclear(const MeshCore& mesh, const std::vector<s
 
 std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<double(const Triangle&)>& reachAt,
                                       Thermometer* progress) {
-    std::vector<std::uint32_t> all(mesh.Triangles.size());
-    std::iota(all.begin(), all.end(), 0u);
-    return Tree(mesh, all, progress).FindNarrow(reachAt, progress);
+    return Tree(mesh, AllOf(mesh), progress).FindNarrow(reachAt, progress);
 }
 
 BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach, Thermometer* onlyForStop) {
-    std::vector<std::uint32_t> places = FindNarrow(
-        mesh, [reach](const Triangle&) { return reach; }, onlyForStop);
-    for (const Triangle* const t : mesh.Triangles)
-        if (std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor)) places.push_back(t->TableIndex);
+    const Tree tree(mesh, AllOf(mesh), onlyForStop);
+    std::vector<std::uint32_t> places = tree.FindNarrow([reach](const Triangle&) { return reach; }, onlyForStop);
+    std::vector<Triangle*> open;
+    for (Triangle* const t : mesh.Triangles)
+        if (std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor)) open.push_back(t);
+    std::vector<std::uint8_t> isNarrow(open.size());
+    TBBHelper::ParallelForRange(
+        Indices(open),
+        [&](const auto& chunk) {
+            std::vector<bool> isReached(mesh.Triangles.size());
+            for (const std::size_t i : chunk) isNarrow[i] = tree.IsBesideOthers(*open[i], float(reach), isReached);
+        },
+        onlyForStop);
+    for (std::size_t i = 0; i < open.size(); ++i)
+        if (isNarrow[i]) places.push_back(open[i]->TableIndex);
     const auto boxAround = [&](std::uint32_t t) {
         GBBox box;
         for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) box.Update(v->Position);
@@ -501,10 +544,6 @@ bool IsSurelyClear(const MeshCore& mesh, const std::vector<std::uint32_t>& trian
     return FindDoubtful(mesh, triangles, progress).empty();
 }
 
-bool IsSurelyClear(const MeshCore& mesh, Thermometer* progress) {
-    std::vector<std::uint32_t> all(mesh.Triangles.size());
-    std::iota(all.begin(), all.end(), 0u);
-    return IsSurelyClear(mesh, all, progress);
-}
+bool IsSurelyClear(const MeshCore& mesh, Thermometer* progress) { return IsSurelyClear(mesh, AllOf(mesh), progress); }
 
 }  // namespace kyl::Data::Surface::Details

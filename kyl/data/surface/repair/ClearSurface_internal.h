@@ -34,7 +34,7 @@ std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<
                                       Thermometer* progress);
 
 // Boxes around all places where edits that move the surface by less than the reach may make it cross itself: around the
-// narrow ones, and where it ends, perhaps just before another sheet.
+// narrow ones, and where it ends just beside another sheet.
 BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach, Thermometer* onlyForStop);
 
 // The pairs that GetIntersections finds, as far as one of the two is marked, by their indices in ascending order. Looks

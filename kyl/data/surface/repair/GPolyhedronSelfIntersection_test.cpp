@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/TriangleIntersection.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
@@ -217,6 +218,18 @@ TEST(FindNarrow, FindsBothSidesOfAThinWall) {
              wall, [](const Triangle&) { return 0.1; }, nullptr))
         found += std::abs(wall.Triangles[t]->GetNormal(1).z) > 0.5;
     EXPECT_EQ(found, 2u * 20 * 20 * 2);
+}
+
+TEST(BoxNarrowPlaces, BordersCountWhereTheyEndBesideAnotherSheet) {
+    const auto hills = [](double x, double y) { return std::sin(0.3 * x) * std::cos(0.2 * y); };
+    const GPolyhedron sheet = Shapes::Sheet(30, 30, hills);
+    const auto countBeside = [&sheet](const GVector3& shift) {
+        const GPolyhedron both = Shapes::Together(sheet, Shapes::Moved(sheet, shift));
+        return Details::BoxNarrowPlaces(both, /*reach=*/2.5, nullptr).CountTriangles();
+    };
+    EXPECT_EQ(countBeside({40, 0, 0}), 0u);
+    EXPECT_GE(countBeside({32, 0, 0}), 30u);
+    EXPECT_LT(countBeside({32, 0, 0}), 100u);
 }
 
 // Smooth surface that faces one way all over, and crosses another sheet or itself all the same.
