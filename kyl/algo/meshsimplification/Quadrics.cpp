@@ -45,11 +45,13 @@ Vertex mergeQuadrics(const Vertex& a, const Vertex& b) {
     const Symmetric& m = merged.quadric;
     const Symmetric adjugate = adjugateOf(m);
     const double determinant = m[xx] * adjugate[xx] + m[xy] * adjugate[xy] + m[xz] * adjugate[xz];
-    if (determinant <= SmallestDeterminant) {  // the minimum along the edge
+    const Vector3 g = tau * (a1d - a2d), step = (1.0 / determinant) * times(adjugate, g);
+    // All planes of a cone meet in its tip, which is no place for an edge far below.
+    const bool doMeetHere = determinant > SmallestDeterminant && step.SquareLength() <= d.SquareLength();
+    if (!doMeetHere) {  // the minimum along the edge
         merged.position += (tau * (e1 - e2) / s) * d;
         merged.error += tau * e1 * e2 / s;
     } else {
-        const Vector3 g = tau * (a1d - a2d), step = (1.0 / determinant) * times(adjugate, g);
         merged.position += step;
         merged.error = std::max((t2 - t1) * Dot(d, g) + (s * tau + merged.error) - Dot(g, step), 0.0);
     }

@@ -74,6 +74,15 @@ TEST(ReduceMesh, CoarseCurvedBodiesGetCoarser) {
     }
 }
 
+TEST(ReduceMesh, ConesGetCoarserAlongTheirFlanks) {
+    const Mesh cone = Shapes::Mapped(Shapes::Tube(1.0, 7.0, 24, 7), [](const GPointDouble& p) {
+        return GPointDouble(0.45 * (8.0 - p.z) * p.x, 0.45 * (8.0 - p.z) * p.y, p.z);
+    });
+    const Mesh reduced = ReduceMesh::Compute({.Mesh = cone, .TargetTriangleCount = 168}).Output;
+    EXPECT_EQ(reduced.GetTriangleCount(), 168u);
+    EXPECT_LT(DistanceBetween(reduced, cone), 1e-3);
+}
+
 TEST(ReduceMesh, TheTopologyOutlastsAnyTarget) {
     for (const auto& [name, shape] : Shapes::AllMeshes()) {
         SCOPED_TRACE(name);
