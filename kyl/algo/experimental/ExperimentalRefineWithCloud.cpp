@@ -110,8 +110,8 @@ ExitCode Run(const ExperimentalRefineWithCloud::Input& in, Mesh& mesh) {
         ExtraDataSteps steps(mesh, own);
         Deformation::Refinement::RunRounds(mesh, &cloud.Convert(), initial, own, stays, steps);
     };
-    const bool isRefined = Deformation::Refinement::RefineWithoutHarm(mesh, in.Cloud, settings, refine);
-    return isRefined ? ExitCode::Success : ExitCode::UnexpectedError;
+    Deformation::Refinement::RefineWhatDeviates(mesh, in.Cloud, settings, refine);
+    return ExitCode::Success;
 }
 
 }  // namespace

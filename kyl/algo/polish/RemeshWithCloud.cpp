@@ -164,12 +164,12 @@ RemeshWithCloudInterpolated::ExitCode RemeshWithCloudInterpolated::Compute(const
         if (iParam.Cloud.IsEmpty()) return ExitCode::EmptyCloud;
         if (ioParam.MeshToRemesh.IsEmpty()) return ExitCode::EmptyMesh;
         if (!settings.IsValid()) return ExitCode::InvalidParameters;
-        const bool isRefined = Deformation::Refinement::RefineWithoutHarm(
+        Deformation::Refinement::RefineWhatDeviates(
             ioParam.MeshToRemesh, iParam.Cloud, settings,
             [&](const PointCloud& cloud, const Settings& own, const std::vector<bool>& stays) {
                 RemeshWithCloud_Internal(ioParam.MeshToRemesh, &cloud.Convert(), own, stays);
             });
-        return isRefined ? ExitCode::Success : ExitCode::UnexpectedError;
+        return ExitCode::Success;
     });
 }
 

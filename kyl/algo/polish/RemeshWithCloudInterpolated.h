@@ -24,10 +24,9 @@
 // Where the mesh has to change, and more than a quarter of that surface is long slivers, as in a CAD export, or more
 // than half with the triangles beside them, as in a plate with holes, these become about as many even triangles first.
 // Sharp edges are kept; vertices in round and flat faces aren't, not even a few that would fit. That isn't done beside
-// edges that are marked, nor where vertices come unselected, unless only the selected triangles count. Slivers that
-// would come to lie neither near the points nor where they were, or to cross, stay as they are; where hundreds of them
-// meet in a vertex, that may be the whole mesh, and takes up to a hundred times as long as even triangles do. If that
-// doesn't help, the mesh stays as it came, with UnexpectedError.
+// edges that are marked, nor where vertices come unselected, unless only the selected triangles count.
+//
+// Vertices go only so far, and triangles are made only where, the mesh doesn't come to cross itself.
 #pragma once
 
 #include <cstdint>
@@ -52,7 +51,8 @@ struct RemeshWithCloudInterpolated {
         // Between a point's scanning direction and its triangle's normal; only if all points have such a direction.
         std::optional<Unit::Radian> MaxAngle = {};
         bool MoveFreeBorders = false;  // else their vertices stay, and their edges whole
-        // They move, and the mesh grows onto the points beyond them, but not from where it would come to cross itself.
+        // They move, and the mesh grows onto the points beyond them, but not where it would come to cross itself.
+        // Without a distance, it also spans what lies between far points.
         bool ExtendFreeBorders = false;
         // Else vertices stay that have no point within DistanceWrongPoint, and then all others take part. With it, or
         // without a distance, vertices stay that come unselected. Without it, vertices also stay in parts that weren't

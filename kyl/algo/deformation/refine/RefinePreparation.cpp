@@ -87,7 +87,7 @@ std::vector<bool> FindFittingVertices(GPolyhedron& mesh, const GCloud& cloud, co
     Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
     constexpr double LargestGap = 0.25;  // of the area: what is larger wasn't scanned, and stays
     const ScanRules rules = settings.MoveNonCoveredVertices ? ScanRules{.Reach = NoLimit, .LargestGap = 1.0}
-                                                            : ScanRules{settings.JudgingReach, LargestGap};
+                                                            : ScanRules{settings.Reach, LargestGap};
     return FindFitting({.Cloud = &cloud,
                         .Poly = &mesh,
                         .Search = &octree,
@@ -147,7 +147,7 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
     if (distances.empty()) return false;
     const auto farthest = distances.begin() + std::ptrdiff_t(NearlyAll * double(distances.size() - 1));
     std::ranges::nth_element(distances, farthest);
-    const double reach = settings.JudgingReach + Sidewards * *farthest;
+    const double reach = settings.Reach + Sidewards * *farthest;
     const double longest = std::max(Small * reach, 2.0 * settings.MinimalTriangleSize);
     const auto isLarge = [&](const Triangle& t) {
         return std::ranges::any_of(std::array{0, 1, 2}, [&](int k) {

@@ -7,13 +7,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <unordered_set>
 
 #include "kyl/algo/deformation/refine/PartInWork_internal.h"
 #include "kyl/algo/deformation/refine/RefinePreparation_internal.h"
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
@@ -23,8 +23,7 @@
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/query/ProjectPointOnMesh.h"
-#include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
@@ -69,10 +68,7 @@ public:
           m_Progress(settings.ProgressBar, settings.KeepsSharpEdges ? 110 : 100) {}
 
     void Run(const GCloud* cloud) {
-        if (cloud) {
-            m_Judge.emplace(m_Mesh.Convert(), m_In.JudgingReach);
-            OrientAlike();
-        }
+        if (cloud) OrientAlike();
         m_Steps.Begin();
         Advance();
         if (cloud) Refine(*cloud);
@@ -109,10 +105,9 @@ private:
             m_Steps.Begin();
             left = FirstRound(cloud, /*grows=*/false);
         }
-        // Further rounds would only make more triangles of a tangle, and whoever finds it has all done again.
-        for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0 && !m_IsTangled; ++round)
+        for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0; ++round)
             left = LaterRound(*left, round);
-        if (!m_IsTangled && m_Resting.size() < m_Mesh.GetVertexCount())
+        if (m_Resting.size() < m_Mesh.GetVertexCount())
             for (int pull = 0; pull < LastPulls; ++pull) Settle(cloud);
     }
 
@@ -129,9 +124,6 @@ private:
             m_Steps.Unselect(m_Mesh.GetVertex(i));
         }
         KeepEdgesBetweenStaying();
-        m_Barren.clear();
-        for (std::uint32_t i = 0; m_In.Barren && i < m_In.Barren->size(); ++i)
-            if ((*m_In.Barren)[i]) noteIfUsed(m_Barren, m_Mesh.GetVertex(i));
         m_Resting.clear();
         for (const MeshVertex* const v : m_Mesh.GetVertices())
             if (!v->GetAttribSelect()) noteIfUsed(m_Resting, *v);
@@ -141,7 +133,6 @@ private:
 
     // Mostly only a few places are left to refine.
     std::unique_ptr<GCloud> LaterRound(GCloud& cloud, std::size_t round) {
-        m_WholeCount = m_Mesh.GetTriangleCount();
         const auto part = m_In.WorkOnSelection || !m_Steps.MovesSelectedOnly() ? nullptr : TakePart(cloud);
         std::unique_ptr<GCloud> left = Round(cloud, round, /*grows=*/false);
         if (part && !part->PutBack()) throw Exception::ImpossibleOperation();
@@ -153,7 +144,7 @@ private:
     std::unique_ptr<PartInWork> TakePart(GCloud& cloud) {
         GPolyhedron& mesh = m_Mesh.Convert();
         Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
-        auto part = PartInWork::TakeSelected(mesh, m_In.JudgingReach, m_In.MaxTriangles);
+        auto part = PartInWork::TakeSelected(mesh, m_In.Reach, m_In.MaxTriangles);
         if (part)
             Drop(cloud, octree, [&](const Triangle& t, const GPointDouble&) { return !mesh.Triangles.IsPresent(&t); });
         return part;
@@ -177,7 +168,7 @@ private:
                            });
     }
 
-    // No step flips them: what stays was sound, and must be found so by each further try.
+    // What fits stays as it is: no step flips them.
     void KeepEdgesBetweenStaying() {
         m_KeptEdges.reset();
         if (m_Staying.empty()) return;
@@ -212,7 +203,6 @@ private:
         ThrowIfStopped(m_In.ProgressBar);
         m_Steps.Split(*m_Cloud);
         if (m_KeptEdges) m_KeptEdges->MarkAgain();
-        m_IsTangled = !Untangle();
         Advance();
         return left;
     }
@@ -267,14 +257,8 @@ private:
 
     // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
     bool GrowBorders(GCloud& beyondBorders, GCloud& left) {
-        if (!m_Barren.empty()) {
-            Data::Primitive::TriangleSearchOctree octree(m_Mesh.Convert(), nullptr);
-            Drop(beyondBorders, octree, [&](const Triangle& t, const GPointDouble& p) {
-                return m_Barren.contains(*std::ranges::min_element(
-                    t.Vertex, {}, [&](const MeshVertex* v) { return (v->Position - p).SquareLength(); }));
-            });
-        }
         m_KeptEdges.reset();
+        const Data::Surface::Details::HarmJudge judge(m_Mesh.Convert(), /*reach=*/0.0);
         const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
         if (result == GPolyhedron::ToleranceMeshBroken) return false;
         if (result == GPolyhedron::ToleranceMeshRebuilt && m_In.WorkOnSelection) return false;
@@ -282,82 +266,28 @@ private:
             m_Staying.clear();
             m_Resting.clear();
         }
+        StopGauge onlyForStop(m_In.ProgressBar);
+        m_Mesh.DeleteTriangles(judge.FindTwisted(m_Mesh.Convert(), &onlyForStop));  // grown through another part
         KeepEdgesBetweenStaying();
         left |= beyondBorders;
         Advance();
         return true;
     }
 
-    // Flips may leave a few triangles that cross or lie on each other, and each would cost a whole further try. Where
-    // every vertex is in the middle of its neighbors, nearly flat surface has none, and the points pull it into shape
-    // again. False if more than a few are left, as where one part has gone through another. Measured: without it, 84
-    // refinements of thin shapes take 38 further tries instead of 3.
-    bool Untangle() {
-        constexpr int MostTries = 4;  // each in a wider place
-        constexpr int Sweeps = 10;
-        constexpr double HardlyAny = 0.02;  // of the triangles
-        const GPolyhedron& mesh = m_Mesh.Convert();
-        StopGauge onlyForStop(m_In.ProgressBar);
-        std::size_t before = mesh.Triangles.size();
-        for (int rings = 1;; ++rings) {
-            if (!MeshHealing::Details::MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, &onlyForStop))
-                return true;
-            const std::vector<std::uint32_t> twisted = m_Judge->FindTwisted(mesh, &onlyForStop);
-            if (twisted.empty()) return true;
-            if (rings > MostTries || twisted.size() >= std::exchange(before, twisted.size()))
-                return double(twisted.size()) < HardlyAny * std::max(m_WholeCount, mesh.Triangles.size());
-            std::vector<char> moves(mesh.Vertices.size());
-            for (const std::uint32_t t : twisted)
-                for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) moves[v->TableIndex] = true;
-            for (int i = 0; i < rings; ++i) moves = WithNeighbors(moves);
-            for (const Triangle* const t : mesh.Triangles)
-                for (int k = 0; k < 3; ++k)
-                    for (const MeshVertex* const v : {t->Vertex[k], t->Vertex[Data::Primitive::NextCorner(k)]})
-                        if (!t->Neighbor[k] || m_Resting.contains(v)) moves[v->TableIndex] = false;
-            for (int i = 0; i < Sweeps; ++i) MoveToMiddle(moves);
-        }
-    }
-
-    std::vector<char> WithNeighbors(const std::vector<char>& vertices) const {
-        std::vector<char> all = vertices;
-        for (const Triangle* const t : m_Mesh.GetTriangles())
-            if (std::ranges::any_of(t->Vertex, [&](const MeshVertex* v) { return vertices[v->TableIndex]; }))
-                for (const MeshVertex* const v : t->Vertex) all[v->TableIndex] = true;
-        return all;
-    }
-
-    void MoveToMiddle(const std::vector<char>& moves) {
-        std::vector<GVector3> sums(moves.size());
-        std::vector<int> counts(moves.size());
-        for (const Triangle* const t : m_Mesh.GetTriangles()) {
-            for (const MeshVertex* const v : t->Vertex) {
-                if (!moves[v->TableIndex]) continue;
-                for (const MeshVertex* const other : t->Vertex) sums[v->TableIndex] += other->Position - v->Position;
-                counts[v->TableIndex] += 2;
-            }
-        }
-        for (MeshVertex* const v : m_Mesh.GetVertices())
-            if (counts[v->TableIndex] > 0) v->Position += sums[v->TableIndex] / counts[v->TableIndex];
-    }
-
     void SmoothWithin(double displacement, double share) {
         Thermometer progress(share, m_In.ProgressBar);
-        const auto smooth = [&] {
-            Polish::SmoothAlongNormals(m_Mesh.Convert(), /*iterations=*/3, displacement,
-                                       /*flipBudget=*/m_In.KeepsSharpEdges ? 3 : -1, &progress);
-        };
-        if (m_In.KeepsSharpEdges)  // edges are flipped, too
-            smooth();
-        else
-            MoveWithoutCrossings(m_Mesh.Convert(), smooth, &progress);
+        Polish::SmoothAlongNormals(m_Mesh.Convert(), /*iterations=*/3, displacement,
+                                   /*flipBudget=*/m_In.KeepsSharpEdges ? 3 : -1, &progress);
     }
 
     void Reorganize() {
-        std::vector<Triangle*> triangles;
-        for (Triangle* const t : m_Mesh.Convert().Triangles) triangles.push_back(t);
-        Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>::Compute(
-            {.MaxIteration = 1, .NeighborLevel = 3, .MinTriangleAngle{6.0 * Degree}, .Thermo = m_In.ProgressBar},
-            {triangles});
+        const GPolyhedron& mesh = m_Mesh.Convert();
+        const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
+        Data::Surface::Details::CrossingSearch crossings(mesh);
+        General::ThermProgress progress(m_In.ProgressBar, std::sqrt(double(triangles.size())));
+        Polish::Reorganise2(mesh, {triangles}, /*maximumPasses=*/1, /*neighbourLevel=*/3, std::sin(6.0 * Degree),
+                            /*updated=*/nullptr, /*onlySelected=*/true, &progress, /*direction=*/nullptr,
+                            /*records=*/nullptr, &crossings);
     }
 
     Mesh& m_Mesh;
@@ -365,13 +295,9 @@ private:
     const Settings& m_In;
     const std::vector<bool>& m_Stays;
     std::unordered_set<const MeshVertex*> m_Staying;  // only compared: some may be gone
-    std::unordered_set<const MeshVertex*> m_Barren;   // of these, those where growing or refining did harm
     std::unordered_set<const MeshVertex*> m_Resting;  // these, and all others that take no part
     std::optional<Polish::EdgeMarks> m_KeptEdges;
     Steps& m_Steps;
-    std::optional<Data::Surface::Details::HarmJudge> m_Judge;  // of new crossings and folds
-    bool m_IsTangled = false;
-    std::uint32_t m_WholeCount = 0;  // of triangles, where the mesh is only a part of itself
     General::ThermProgress m_Progress;
     const GCloud* m_Cloud = nullptr;  // the whole one
     double m_AverageEdge = 0.0, m_Distance = 0.0;
@@ -384,45 +310,17 @@ void RunRounds(Mesh& mesh, const GCloud* cloud, const Mesh& initial, const Setti
     Rounds(mesh, initial, settings, stays, steps).Run(cloud);
 }
 
-bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
-                       const std::function<void(const PointCloud& cloud, const Settings& settings,
-                                                const std::vector<bool>& stays)>& refine) {
+void RefineWhatDeviates(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
+                        const std::function<void(const PointCloud& cloud, const Settings& settings,
+                                                 const std::vector<bool>& stays)>& refine) {
     constexpr double Spacings = 3.0;  // between sound surface and the points, some of which are missing
     const bool hasOctree = cloud.Convert().GetOctree(/*create=*/false) != nullptr;
     const PointCloud points = hasOctree ? cloud : PointCloud(GCloud(cloud.Convert()));  // else it goes with the copy
     points.Convert().GetOctree(/*create=*/true);
-    const double reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
     Settings own = settings;
-    own.JudgingReach = reach;
+    own.Reach = 2.0 * settings.DeviationError + Spacings * CloudToolbox::ComputeMeanDistance(points);
     if (own.DistanceWrongPoint)  // edges get shorter
         own.DistanceWrongPoint = DistanceOfPoints(settings, KylRefine::GetAverageEdgLen(mesh.Convert()));
-    Mesh former = mesh.Clone();
-    // In a gap of the cloud the surface may go with what lies around, but not away from the points.
-    const auto isTowardsCloud = [&](const Triangle& t) {
-        const GPointDouble centre = (t.Corner(0) + t.Corner(1) + t.Corner(2)) / 3.0;
-        if (points.Convert().IsPointCloseTo(reach, centre)) return true;
-        if (!former.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) former.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-        const auto [foot, code] =
-            Algo::Projection::ProjectPointOnMesh::Compute({.Mesh = former, .PointToProject = centre});
-        return code == Algo::Projection::ProjectPointOnMesh::ExitCode::Success &&
-               DistanceToCloud(centre, points.Convert()) <= DistanceToCloud(foot.ProjectedPoint, points.Convert());
-    };
-    MeshHealing::Details::RedoRules rules{.Reach = reach,
-                                          .IsHeldToReach = true,
-                                          .MayGoFarther = isTowardsCloud,
-                                          .FurtherRounds = 0.33};  // noise makes harm likely
-    // Where harm is done, its surroundings stay in a further try. Few thin shapes need one, and would all be refused.
-    bool isGivenUp = false;  // with all vertices staying, and no border that may grow
-    std::vector<bool> fitting;
-    const auto work = [&](const std::vector<bool>& harmful, Thermometer* progress) {
-        own.ProgressBar = progress;
-        own.Barren = harmful.empty() ? nullptr : &harmful;
-        std::vector<bool> stays = fitting;
-        for (std::size_t i = 0; i < harmful.size(); ++i) stays[i] = stays[i] || harmful[i];
-        isGivenUp =
-            own.Barren && own.Borders == KylRefine::GrowingBorders && std::ranges::find(stays, false) == stays.end();
-        if (!isGivenUp) refine(points, own, stays);
-    };
     const auto refineAll = [&](Mesh&) {
         constexpr double RefiningTime = 8.0;  // over that of the search for what fits
         // Smoothing fails at a link that leads one way only, and steps that delete its triangle leave it behind.
@@ -430,8 +328,8 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
             for (int k = 0; k < 3; ++k)
                 if (Data::Surface::EdgeBack(*t, k) < 0) Data::Surface::CutLink(*t, k);
         ProgressStages stages(settings.ProgressBar, {1.0, RefiningTime});
-        fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, stages.Next());
-        Thermometer* const refining = rules.ProgressBar = stages.Next();
+        std::vector<bool> fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, stages.Next());
+        Thermometer* const refining = stages.Next();
         StopGauge onlyForStop(refining);
         if (std::ranges::find(fitting, false) != fitting.end() && SplitAtRimOfScan(mesh, points.Convert(), own))
             fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
@@ -440,13 +338,15 @@ bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& sett
             EvenOut(*slivers, mesh, &evening);
             fitting = FindFittingVertices(mesh.Convert(), points.Convert(), own, &onlyForStop);
         }
-        if (!MeshHealing::Details::RedoWithoutHarm(mesh, rules, work) || isGivenUp) return false;
+        Thermometer ofRounds(1.0, ThermoShare::OfRest, refining);
+        own.ProgressBar = &ofRounds;
+        refine(points, own, fitting);
         mesh.UpdateNormals();  // the last pulls have only moved vertices
         return true;
     };
     // Vertices slide in every round, with the smoothing and towards the points, so what the mesh carries is taken over
     // once, by place.
-    return Data::Surface::Details::WorkOn(mesh, {.Carried = Data::Surface::DuringWork::SetAside}, refineAll);
+    Data::Surface::Details::WorkOn(mesh, {.Carried = Data::Surface::DuringWork::SetAside}, refineAll);
 }
 
 }  // namespace kyl::Algo::Deformation::Refinement

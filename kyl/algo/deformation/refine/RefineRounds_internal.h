@@ -42,8 +42,7 @@ struct Settings {
     KylRefine::BorderMode Borders;
     bool MoveNonCoveredVertices, WorkOnSelection, KeepsSharpEdges, AvoidLateSmoothing;
     Thermometer* ProgressBar;
-    double JudgingReach = 0.0;                  // of who looks for crossings afterwards
-    const std::vector<bool>* Barren = nullptr;  // vertices by their table indices: no border grows from them
+    double Reach = 0.0;  // surface with points within it was scanned
 };
 
 // In the order of their calls. The mesh may be smoothed after any of them but Fit, so they leave no Scratch pointers.
@@ -84,12 +83,11 @@ std::optional<Slivers> FindManySlivers(const Mesh& mesh, const std::vector<char>
 // or the caller takes it over.
 void EvenOut(const Slivers& slivers, Mesh& mesh, Thermometer* progress);
 
-// Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. Where the
-// mesh then crosses itself, or lies neither near the cloud nor where it was, that is done again, and the vertices there
-// stay. So do from the beginning those around which the mesh fits, see FindFitting. Before, slivers that don't fit are
-// evened out, unless some vertices are to stay. False if nothing helped: then the mesh is as it came.
-bool RefineWithoutHarm(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
-                       const std::function<void(const PointCloud& cloud, const Settings& settings,
-                                                const std::vector<bool>& stays)>& refine);
+// Refines with the given function, which calls RunRounds with the cloud that it gets: one with an octree. The vertices
+// around which the mesh fits stay, see FindFitting. Before, slivers that don't fit are evened out, unless some vertices
+// are to stay. After an exception the mesh is as it came.
+void RefineWhatDeviates(Mesh& mesh, const PointCloud& cloud, const Settings& settings,
+                        const std::function<void(const PointCloud& cloud, const Settings& settings,
+                                                 const std::vector<bool>& stays)>& refine);
 
 }  // namespace kyl::Algo::Deformation::Refinement

@@ -550,25 +550,7 @@ TEST(RunRounds, AfterBordersFailedToGrowTheFirstRoundIsRepeatedInTheCallersMesh)
     }
 }
 
-TEST(RefineWithoutHarm, AMeshThatCanOnlyGetWorseIsLeftAlone) {
-    const PointCloud cloud = Ground(0, 16, [](double, double) { return 0.3; });
-    const Deformation::Refinement::Settings settings(
-        RemeshWithCloudInterpolated::Input{.Cloud = cloud, .DeviationError = 0.01, .ExtendFreeBorders = true});
-    GPolyhedron pieces = Shapes::Sheet(1, 1);
-    for (const double x : {3, 6, 9, 12, 15})
-        pieces = Shapes::Together(pieces, Shapes::Moved(Shapes::Sheet(1, 1), {x, 0, 0}));
-    Mesh mesh{GPolyhedron(pieces)};
-    const auto spoilOnePiece = [&](const PointCloud&, const auto&, const std::vector<bool>& stays) {
-        const auto free = std::ranges::find(stays, false);
-        ASSERT_NE(free, stays.end());
-        const Data::Surface::MeshEdit edit(mesh.Convert());
-        mesh.GetVertex(std::uint32_t(free - stays.begin())).Position.z -= 100.0;
-    };
-    EXPECT_FALSE(RefineWithoutHarm(mesh, cloud, settings, spoilOnePiece));
-    EXPECT_EQ(VerticesOf(mesh), VerticesOf(Mesh(std::move(pieces))));
-}
-
-TEST(RefineWithoutHarm, AMeshIsAsItCameWhenAStepLackedMemory) {
+TEST(RefineWhatDeviates, AMeshIsAsItCameWhenAStepLackedMemory) {
     const PointCloud cloud = Ball(1000);
     const Deformation::Refinement::Settings settings(
         RemeshWithCloudInterpolated::Input{.Cloud = cloud, .DeviationError = 0.01});
@@ -579,23 +561,9 @@ TEST(RefineWithoutHarm, AMeshIsAsItCameWhenAStepLackedMemory) {
             mesh.GetVertex(0).Position.z += 0.01;
             kyl::Details::NoteMemoryFailure();
         };
-        EXPECT_THROW(RefineWithoutHarm(mesh, cloud, settings, refine), Exception::E_NotEnoughMemory);
+        EXPECT_THROW(RefineWhatDeviates(mesh, cloud, settings, refine), Exception::E_NotEnoughMemory);
         EXPECT_EQ(CornersOf(mesh), CornersOf(solid));
     }
-}
-
-// What grows crosses a triangle that is much larger, so that the same three vertices stay each time.
-TEST(RefineWithoutHarm, BordersThatDoHarmStopGrowing) {
-    const PointCloud cloud = Ground(0, 16, [](double, double) { return 0.3; });
-    const Deformation::Refinement::Settings settings(
-        RemeshWithCloudInterpolated::Input{.Cloud = cloud, .DeviationError = 0.01, .ExtendFreeBorders = true});
-    Mesh mesh(Shapes::Patch(4, 4, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0); }));
-    const auto grow = [&](const PointCloud&, const auto& own, const std::vector<bool>&) {
-        if (own.Barren) return;
-        GPolyhedron grown = Shapes::FromArrays({{6.4, 4.8, -0.02}, {6.45, 4.8, 0.02}, {6.4, 4.85, 0.02}}, {{0, 1, 2}});
-        mesh.Convert().AddCompound(grown, /*orient=*/0, nullptr);
-    };
-    EXPECT_TRUE(RefineWithoutHarm(mesh, cloud, settings, grow));
 }
 
 TEST(RunRounds, EdgesBetweenStayingVerticesStay) {

@@ -12,6 +12,7 @@
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Matrix3x3.h"
 
@@ -120,6 +121,7 @@ void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTri
 // It ends, since each change takes a measured triangle away and makes none.
 void RelieveObtuseCorners(GPolyhedron& mesh, const Records& records, const Remeshed& remeshed) {
     Data::Surface::WatchList inserted(mesh);
+    Data::Surface::Details::CrossingSearch crossings(mesh);
     for (std::size_t i = 0; i < mesh.Triangles.size(); ++i) {
         Triangle* const t = mesh.Triangles[i];
         const TriangleRecord* const record = t ? records.Of(*t) : nullptr;
@@ -133,8 +135,10 @@ void RelieveObtuseCorners(GPolyhedron& mesh, const Records& records, const Remes
         Matrix3x3 frame;
         if (frame.InitLandmarkZ(record->Normal) != 0) continue;
         const bool wasOutside = records.IsOutsideSelection(*t);
-        if (!Data::Surface::RemeshBehind(t, opposite, &frame, {.Depth = RemeshDepth, .LeastCosine = RemeshCosine}))
+        if (!Data::Surface::RemeshBehind(t, opposite, &frame,
+                                         {.Depth = RemeshDepth, .LeastCosine = RemeshCosine, .Crossings = &crossings}))
             continue;
+        for (const Triangle* const each : inserted.Triangles) crossings.InsertTriangle(each);
         remeshed(inserted.Triangles, wasOutside);
         inserted.Triangles.clear();
     }

@@ -90,7 +90,7 @@ constexpr std::uint32_t WorthLists = 3;  // iterations, for the lists of the tri
 // The records of one call, and the edit of the triangles that change. Its steps give false when they fail.
 class Smoother {
 public:
-    Smoother(MeshCore& mesh, const Input& in, const Mesh& reference, WayBack* wayBack)
+    Smoother(MeshCore& mesh, const Input& in, const Mesh& reference, WayBack& wayBack)
         : m_Mesh(mesh),
           m_In(in),
           m_Reference(reference),
@@ -207,16 +207,15 @@ private:
         iS3_ReorgInfoTri::RecomputeAllNormals(m_Mesh);
         EdgeMarks kept(m_Mesh);
         MarkSharpEdges(kept, m_SharpCosine);
-        if (m_WayBack)
-            for (iS3_ReorgInfoTri& record : m_TriangleRecords) {
-                record.FormerPlaces = &m_WayBack->GetPlaces();  // vertices may have to go back to them
-                // What the vertices leave of the way.
-                if (HasReach(m_In)) record.MostMoved = (SlackOfTriangles - 1.0) * m_In.MaxDistance;
-            }
+        for (iS3_ReorgInfoTri& record : m_TriangleRecords) {
+            record.FormerPlaces = &m_WayBack.GetPlaces();  // vertices may have to go back to them
+            // What the vertices leave of the way.
+            if (HasReach(m_In)) record.MostMoved = (SlackOfTriangles - 1.0) * m_In.MaxDistance;
+        }
         StopGauge onlyForStop(m_In.Thermo);
         const short result =
             iS3_ReorgInfoTri::MakeReorg(m_Mesh, short(*m_In.NeighborLevel), std::sin(m_In.MinTriangleAngle.Value),
-                                        &onlyForStop, firstIndex, m_WayBack ? m_WayBack->GuardFlips() : nullptr);
+                                        &onlyForStop, firstIndex, m_WayBack.GuardFlips());
         ThrowIfStopped(&onlyForStop);
         return result == iS3_ReorgInfoTri::ReorgResult::Done;
     }
@@ -229,7 +228,7 @@ private:
         DetectEdges();
         const auto added = RefineTriangles(m_Mesh, m_In.RefineMaxAngle ? std::cos(m_In.RefineMaxAngle->Value) : -1.0,
                                            DeviationShare * m_In.RefineDeviation, m_VertexRecords, m_TriangleRecords);
-        if (m_WayBack) m_WayBack->Add(added);
+        m_WayBack.Add(added);
     }
 
     bool RefineToTheEnd(Thermometer* progress) {
@@ -247,7 +246,7 @@ private:
     MeshCore& m_Mesh;
     const Input& m_In;
     const Mesh& m_Reference;
-    WayBack* const m_WayBack;  // null for a step
+    WayBack& m_WayBack;
     ScratchClaim<MeshVertex> m_VertexScratch;
     ScratchClaim<Triangle> m_TriangleScratch;
     iS3_SmoothInfoVrtx::Table m_VertexRecords;
@@ -259,7 +258,7 @@ private:
     std::optional<MeshEdit> m_Edit;
 };
 
-bool Smooth(MeshCore& mesh, const Input& in, const Mesh& reference, WayBack* wayBack) {
+bool Smooth(MeshCore& mesh, const Input& in, const Mesh& reference, WayBack& wayBack) {
     Smoother smoother(mesh, in, reference, wayBack);
     bool isDone = false;
     try {
@@ -298,7 +297,7 @@ bool SmoothSoundly(Mesh& mesh, const Input& in, const Mesh& reference) {
     Input ofSmoothing = in;
     ofSmoothing.Thermo = stages.Next();
     WayBack wayBack(mesh.Convert(), in.NeighborLevel || IsRefining(in));
-    if (!Smooth(mesh.Convert(), ofSmoothing, reference, &wayBack)) return false;
+    if (!Smooth(mesh.Convert(), ofSmoothing, reference, wayBack)) return false;
     ThrowIfStopped(in.Thermo);
     Thermometer* const progress = stages.Next();
     if (HasReach(in))
@@ -335,10 +334,7 @@ ExitCode Run(const Input& in, Mesh& mesh, bool isStep) {
         carried = KeepCarriedData(mesh.Convert(), onlyMoves ? DuringWork::OnlyMoved : DuringWork::SetAside);
     std::optional<MeshEdit> edit;  // brings the octree back behind the decimation, and not after each step
     if (makesTriangles) edit.emplace(mesh.Convert(), MeshEdit::Octree::RebuildInBackground);
-    const bool isDone =
-        isStep && makesTriangles
-            ? Smooth(mesh.Convert(), ofSmoothing, reference, nullptr)
-            : WorkOn(mesh, {}, [&](Mesh& whole) { return SmoothSoundly(whole, ofSmoothing, reference); });
+    const bool isDone = WorkOn(mesh, {}, [&](Mesh& whole) { return SmoothSoundly(whole, ofSmoothing, reference); });
     if (!isDone) return ExitCode::SmoothingFailed;
     if (in.SmoothFreeBorders) RemoveFlattenedTriangles(mesh, ThinnestEar);
     if (IsOverBudget(in, mesh.Convert()) && !Decimate(mesh, in)) return ExitCode::SmoothingFailed;

@@ -1,5 +1,4 @@
-// MeshSmoothing as a step of longer work, which looks for harm done by flips and after what the mesh carries. With
-// flips, a failure leaves the mesh half smoothed.
+// MeshSmoothing as a step of longer work, which looks after what the mesh carries.
 #pragma once
 
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"

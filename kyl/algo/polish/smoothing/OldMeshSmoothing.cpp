@@ -276,10 +276,10 @@ unsigned SmoothOldWay(GPolyhedron& mesh, unsigned iterations, Thermometer* progr
 
 unsigned SmoothAlongNormals(GPolyhedron& mesh, unsigned iterations, double maximumDisplacement, int flipBudget,
                             Thermometer* progress) {
-    return Smooth(mesh,
-                  {WholeWay, iterations, iS3_SmoothInfoVtx::AlongNormals, maximumDisplacement, flipBudget,
-                   ParallelTolerance, LowAngle, HighAngle},
-                  nullptr, progress);
+    return SmoothSoundly(mesh,
+                         {WholeWay, iterations, iS3_SmoothInfoVtx::AlongNormals, maximumDisplacement, flipBudget,
+                          ParallelTolerance, LowAngle, HighAngle},
+                         progress);
 }
 
 unsigned OldMeshSmoothing(GPolyhedron& mesh, double factor, unsigned iterations, int mode, double maximumDisplacement,

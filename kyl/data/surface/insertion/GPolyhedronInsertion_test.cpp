@@ -2,8 +2,10 @@
 
 #include <random>
 
+#include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/math/geometry/Predicates.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/VoxBaseVertex2D.h"
@@ -208,6 +210,21 @@ TEST(ContourHole, IsFilledFromTheSideThatItWasScannedFrom) {
     GPolyhedron2::ContourHoleNormal(contour, side);
     EXPECT_LT(side.z, 0.0);
     EXPECT_EQ(GPolyhedron2::FillContourHole(contour, &up, triangles), 1);
+}
+
+// A roof whose ridge would sink into a valley: onto another sheet, unless that lies deeper.
+TEST(RemeshBehind, KeepsClearOfOtherSheets) {
+    for (const double top : {-0.15, -0.5}) {
+        SCOPED_TRACE(top);
+        GPolyhedron mesh = Shapes::Together(
+            Shapes::FromArrays({{-1, 0, 0}, {1, 0, 0}, {0, -0.4, -0.3}, {0, 0.4, -0.3}}, {{1, 0, 2}, {0, 1, 3}}),
+            Shapes::FromArrays({{-0.1, 0, -1}, {0.1, 0, -1}, {0, 0, top}}, {{0, 1, 2}}));
+        Details::CrossingSearch crossings(mesh);
+        const bool isClear = top < -0.3;
+        EXPECT_EQ(RemeshBehind(mesh.Triangles[0], 0, nullptr, {.Crossings = &crossings}), isClear);
+        EXPECT_EQ(crossings.Has(mesh.Triangles[0]), !isClear);
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    }
 }
 
 }  // namespace
