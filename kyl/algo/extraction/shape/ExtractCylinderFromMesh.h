@@ -5,6 +5,9 @@
 //
 // It is first fitted to up to 22 smooth triangles at each seed, so on a fine or noisy mesh give several seeds around
 // it. Then it spreads across edges. The mesh is only read.
+//
+// Where the wall has up to three rows of triangles and a taper of less than 26 degrees beside it, these first triangles
+// lie on both: then the fit fails, or without a tolerance gives a wrong cylinder.
 #pragma once
 
 #include <cstdint>

@@ -5,6 +5,9 @@
 // The tunnel is cut across its axis at every step, and in each slice the outermost smooth ring is taken for the wall.
 // From these rings the lining grows through the cloud, as far as the normals of its points turn gently.
 //
+// Now and then a machine that stands on the floor comes along as a whole. Its points then have confidences of mostly
+// less than a tenth, where the lining has about 1: CloudBinarySplit parts the two.
+//
 // Any unit will do for lengths, but a radius up to 100 is taken for metres. The axis needn't run in the middle, but the
 // whole wall must be in sight from it. For a mesh of the lining, see legacy/TunnelExtract.h.
 #pragma once
