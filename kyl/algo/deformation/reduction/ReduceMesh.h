@@ -6,8 +6,9 @@
 // other, as in thin walls, the mesh stays finer. More triangles are left then than were asked for, since the rest
 // becomes no coarser for it. A model that is stored twice in the same place gets two copies that are alike; but one
 // that is there three times, or single pieces that are there twice, may hardly get coarser: HealMesh takes the others
-// away. The work ends at the first target that is met, or when no edge can go: then a count isn't reached, as the
-// result tells. Corners go last, but where a body is asked to have fewer triangles than its shape needs, they do.
+// away. The work ends at the first target that is met, or when none of the edges that are next can go: then a count
+// isn't reached, as the result tells. Corners go late, but where a body is asked to have hardly more triangles than its
+// shape needs, some do.
 // Textures, colours and extra data are taken over from the surface under the new triangles. Seams of a texture keep
 // their course as borders do. More vertices are left where the colours or values of vertices change unevenly, but not
 // where they only scatter in a fine mesh: there a vertex gets the mean of the colours that it stands for, except in the
