@@ -139,6 +139,19 @@ TEST(Remesh, WhenAdaptiveThinPlatesGetNoFineTriangles) {
     EXPECT_LT(DistanceBetween(mesh, plate), 1e-9);
 }
 
+TEST(Remesh, WhenAdaptivePlatesOfFineTrianglesKeepTheirVolume) {
+    for (const double thickness : {2.0, 4.0, 8.0}) {
+        const Mesh plate = Shapes::Box({40.0, 40.0, thickness}, 40);
+        const Mesh mesh = Remeshed(plate, {.IsProjectionNeeded = true,
+                                           .Adaptive = true,
+                                           .MinEdgeLength = 0.75,
+                                           .MaxEdgeLength = 6.0,
+                                           .Tolerance = 0.15});
+        ExpectSolid(mesh);
+        EXPECT_GT(mesh.ComputeVolume(), 0.95 * plate.ComputeVolume());
+    }
+}
+
 TEST(Remesh, WhenAdaptiveADrumOfNeedlesKeepsItsRimsWithFarFewerTriangles) {
     const Mesh drum = Shapes::Cylinder(100.0, 40.0, 1024, 1);
     const Mesh mesh = Remeshed(
