@@ -1,13 +1,13 @@
 // A triangular network on a mesh has a vertex for each patch of the input. Where the input is thinner than an edge, a
 // patch may go around it, and the network then loses what lay there, or runs through itself. Such patches fall apart
-// into the input's own vertices, so that the input itself stands in for the network there. What is finer than it needs
-// to be is collapsed afterwards, as far as that does no harm.
+// into the input's own vertices, so that the input itself stands in for the network there, less the vertices that its
+// shape doesn't need.
 #include "kyl/algo/fieldremesher/NetworkMesh_internal.h"
 
 #include <array>
 #include <cmath>
 #include <deque>
-#include <limits>
+#include <optional>
 #include <utility>
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
@@ -19,6 +19,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshFromArrays.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -57,7 +58,8 @@ double BendBetween(const Triangle& a, const Triangle* b) {
 }
 
 // Beside a singularity of the fields, vertices may have changed places, so that a triangle lies face down. A flip lays
-// it flat or, where it has no edge to flip, a move of a corner into the middle of its neighbours.
+// it flat or, where it has no edge to flip, a move of a corner into the middle of its neighbours. Neither is made where
+// the triangles would cross more than before.
 class Unfolding {
 public:
     Unfolding(GPolyhedron& mesh, double scale) : m_Mesh(mesh), m_Longest(Longest * scale) {}
@@ -66,6 +68,8 @@ public:
         constexpr std::size_t MostTries = 10;  // for each triangle: nothing proves that flips come to an end
         const Data::Surface::MeshEdit edit(m_Mesh);
         for (Triangle* const t : m_Mesh.Triangles) QueueIfFolded(t);
+        if (m_Queue.empty()) return;
+        m_Crossings.emplace(m_Mesh);
         for (std::size_t left = MostTries * m_Queue.size(); left > 0 && !m_Queue.empty(); --left) {
             Triangle* const t = m_Queue.front();
             m_Queue.pop_front();
@@ -115,14 +119,16 @@ private:
         for (Triangle* const n : std::array{t.Neighbor[0], t.Neighbor[1], t.Neighbor[2]}) {
             if (!n || !MayFlip(t, *n)) continue;
             const double before = bendsAround(*n);
+            const std::size_t crossedBefore = CountCrossed({&t, n});
             if (!m_Mesh.FlipEdge(t, *n)) continue;
-            const double gain = before - bendsAround(*n);
+            const double gain = CountCrossed({&t, n}) > crossedBefore ? 0.0 : before - bendsAround(*n);
             for (int i = 0; i < 3; ++i) m_Mesh.FlipEdge(t, *n);  // after one more, the two would have changed places
             if (gain > most) best = n, most = gain;
         }
         if (!best) return false;
         m_Mesh.FlipEdge(t, *best);
         for (Triangle* const changed : {&t, best}) {
+            m_Crossings->UpdateTriangle(changed);
             QueueIfFolded(changed);
             for (Triangle* const n : changed->Neighbor) QueueIfFolded(n);
         }
@@ -149,56 +155,57 @@ private:
                 return bends;
             };
             const GPointDouble former = v->Position, middle = former + sum / count;
+            std::vector<Triangle*> fan;
+            WalkFan(&t, v, [&](Triangle& each, int) { fan.push_back(&each); });
             const double before = bendsAround();
+            const std::size_t crossedBefore = CountCrossed(fan);
             v->Position = middle;
-            const double gain = before - bendsAround();
+            const double gain = CountCrossed(fan) > crossedBefore ? 0.0 : before - bendsAround();
             v->Position = former;
             if (gain > most) best = v, place = middle, most = gain;
         }
         if (!best) return;
         best->Position = place;
-        WalkFan(&t, best, [&](Triangle& each, int) { QueueIfFolded(&each); });
+        WalkFan(&t, best, [&](Triangle& each, int) {
+            m_Crossings->UpdateTriangle(&each);
+            QueueIfFolded(&each);
+        });
+    }
+
+    // What these triangles cross or lie on.
+    std::size_t CountCrossed(const std::vector<Triangle*>& triangles) const {
+        return m_Crossings->FindCrossed(triangles).size();
     }
 
     GPolyhedron& m_Mesh;
+    std::optional<Data::Surface::Details::CrossingSearch> m_Crossings;
     const double m_Longest;
     std::deque<Triangle*> m_Queue;
 };
 
-// Collapses the shorter edges and flips others, but only between triangles that may change.
-void EvenOut(Mesh& mesh, double scale, double shortest, const std::function<bool(const Triangle&)>& mayChange,
-             Thermometer* progress) {
+// Collapses much too short edges of the selected triangles, as there are beside the singularities of the fields, and
+// flips others.
+void EvenOut(Mesh& mesh, double scale, Thermometer* progress) {
     using namespace Deformation::RemeshInternal;
-    constexpr int MostSweeps = 3;  // what only becomes short by a collapse waits for the next one
+    constexpr double Shortest = 0.4;  // in edge lengths
+    constexpr int MostSweeps = 3;     // what only becomes short by a collapse waits for the next one
     const auto throwIfHalfDone = [](auto code) {
         if (code == decltype(code)::UnexpectedError) throw Exception::ImpossibleOperation();
     };
-    bool isWhole = true;
-    mesh.SelectAllTriangles();
-    for (Triangle* const t : mesh.GetTriangles()) {
-        if (mayChange(*t)) continue;
-        t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
-        isWhole = false;
-    }
-
     Deformation::Remesh::InOut inOut{mesh};
     StopGauge onlyForStop(progress);
     for (std::uint32_t sweep = 0, before = 0; sweep < MostSweeps && before != mesh.GetTriangleCount(); ++sweep) {
         before = mesh.GetTriangleCount();
-        const auto code = RemeshCollapseEdge::Compute({.SquaredEdgeLength = shortest * shortest * scale * scale,
-                                                       .UseSelection = !isWhole,
-                                                       .Thermo = &onlyForStop},
-                                                      inOut);
+        const auto code = RemeshCollapseEdge::Compute(
+            {.SquaredEdgeLength = Shortest * Shortest * scale * scale, .UseSelection = true, .Thermo = &onlyForStop},
+            inOut);
         ThrowIfStopped(progress);
         throwIfHalfDone(code);
     }
     mesh.Convert().SetAttribFreeEdge();
-    const auto code = RemeshFlipEdge::Compute({.UseSelection = !isWhole, .Thermo = &onlyForStop}, inOut);
+    const auto code = RemeshFlipEdge::Compute({.UseSelection = true, .Thermo = &onlyForStop}, inOut);
     ThrowIfStopped(progress);
     throwIfHalfDone(code);
-    if (isWhole) mesh.SelectAllVertices();  // else the inner ones of what isn't marked are selected
-    Unfolding(mesh.Convert(), scale).Run();
-    ThrowIfStopped(progress);
 }
 
 // Where the input stands in, its vertices go as far as the shape allows. Collapsing the shortest edges first would
@@ -258,38 +265,13 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
     if (result == RedoResult::Harmful) dissolveAll();
 
     Thermometer* const evening = stages.Next();
-    const auto redo = [&](double reach, double share, const auto& work) {
-        Thermometer gauge(share, ThermoShare::OfRest, evening);
-        RedoWithoutHarm(mesh,
-                        {.Reach = reach * scale,
-                         .KeepsSurface = true,
-                         .KeepsVolume = true,
-                         .ProgressBar = progress ? &gauge : nullptr},
-                        work);
-    };
+    mesh.SelectAllTriangles();
     if (isMixed) {
         Thermometer reducing(0.2, ThermoShare::OfRest, evening);
         ThinOut(mesh, scale, progress ? &reducing : nullptr);
+        for (Triangle* const t : mesh.GetTriangles()) t->Flags ^= Triangle::SelectedFlag;
     }
-
-    // Beside the singularities of the fields, some edges are much too short. Where the input stands in, many still are:
-    // then a second step goes on where triangles are small.
-    struct Step {
-        double Shortest, LargestArea;  // in edge lengths
-    };
-    constexpr Step Usual{0.4, std::numeric_limits<double>::infinity()};
-    const std::vector<Step> steps = isMixed ? std::vector<Step>{Usual, {0.7, 0.25}} : std::vector{Usual};
-    for (std::size_t i = 0; i < steps.size(); ++i) {
-        const auto evenOut = [&](const std::vector<bool>& stays, Thermometer* collapsing) {
-            const auto mayChange = [&](const Triangle& t) {
-                return t.GetArea() <= steps[i].LargestArea * scale * scale &&
-                       (stays.empty() ||
-                        std::ranges::none_of(t.Vertex, [&](const MeshVertex* v) { return stays[v->TableIndex]; }));
-            };
-            EvenOut(mesh, scale, steps[i].Shortest, mayChange, collapsing);
-        };
-        redo(0.3, 1.0 / double(steps.size() - i), evenOut);
-    }
+    EvenOut(mesh, scale, evening);
     mesh.SelectAllTriangles();
     mesh.SelectAllVertices();
     return std::make_unique<GPolyhedron>(std::move(mesh.Convert()));
