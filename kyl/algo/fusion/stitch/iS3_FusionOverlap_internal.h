@@ -53,8 +53,7 @@ struct iS3_FusionOverlap {
     // ---- After they are sewn (iS3_StitchPostTreatment.cpp)
 
     static Rings ExtendRegion(const MeshCore& mesh, const std::vector<MeshVertex*>& seam);
-    // Gives the sewing zone better triangles, and blends it between the two surfaces. Vertices are left alone where
-    // that would fold the surface, cross it, or move it farther than the reach, as at sharp edges.
+    // Gives the sewing zone better triangles, and blends it between the two surfaces.
     static void ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
                                  const StitchMeshes::Input& options);
     // Moves the vertices that lie over the other mesh half way there, but for those of a sewing zone.

@@ -4,12 +4,12 @@
 #include <cmath>
 #include <optional>
 
+#include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
-#include "kyl/algo/polish/smoothing/MeshSmoothing_internal.h"
+#include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -55,10 +55,8 @@ void MoveVertices(MeshCore& mesh, const PlaceOf& placeOf) {
 }
 
 // Flips and smoothing, which go by the selection. The triangles get theirs back.
-void ReshapeZone(Mesh& mesh, const Rings& rings, const std::vector<bool>& stays, const StitchMeshes::Input& options) {
-    const auto mayMove = [&](const MeshVertex* v) { return stays.empty() || !stays[v->TableIndex]; };
-    std::vector<Triangle*> zone = TrianglesUpTo(BesideSeam, CoreOf(mesh), rings);
-    std::erase_if(zone, [&](const Triangle* t) { return !std::ranges::all_of(t->Vertex, mayMove); });
+void ReshapeZone(Mesh& mesh, const Rings& rings, const StitchMeshes::Input& options, Thermometer* progress) {
+    const std::vector<Triangle*> zone = TrianglesUpTo(BesideSeam, CoreOf(mesh), rings);
     std::vector<Triangle*> selected;
     std::ranges::copy_if(CoreOf(mesh).Triangles, std::back_inserter(selected), &Triangle::IsSelected);
     const ScopeBase restoreSelection([&] {
@@ -68,21 +66,25 @@ void ReshapeZone(Mesh& mesh, const Rings& rings, const std::vector<bool>& stays,
     });
     mesh.UnselectAllTriangles();
     for (Triangle* const t : zone) t->Flags |= Triangle::SelectedFlag;
-    for (MeshVertex* const v : CoreOf(mesh).Vertices)
-        v->SetAttribSelect(rings[v->TableIndex] <= BesideSeam && mayMove(v));
+    for (MeshVertex* const v : CoreOf(mesh).Vertices) v->SetAttribSelect(rings[v->TableIndex] <= BesideSeam);
 
+    // Both are held to the tolerance, or they would cut off corners.
     using Reorganize = Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>;
     using Polish::MeshSmoothing;
     const bool isThorough = options.ReorganizeSewingZone;
     const Reorganize::Input flips{.MaxIteration = isThorough ? 5u : 2u,
                                   .NeighborLevel = isThorough ? 1u : 0u,
-                                  .MinTriangleAngle = Unit::Radian(1.0471975511965976e-3)};  // 0.06 degrees
+                                  .MinTriangleAngle = Unit::Radian(1.0471975511965976e-3),  // 0.06 degrees
+                                  .MaxDistance = options.ToleranceDistance,
+                                  .Thermo = progress};
     if (Reorganize::Compute(flips, {zone}).ExitCode == Reorganize::ExitCode::Interrupted)
         throw Exception::E_Exception("The sewing zone couldn't be reorganised.");
     if (!options.ModifySewingZone) return;
     const MeshSmoothing::Input smoothing{.Intensity = 2,
-                                         .NeighborLevel = isThorough ? std::optional(2u) : std::nullopt};
-    if (Polish::SmoothAsStep(smoothing, mesh) != MeshSmoothing::ExitCode::Success)
+                                         .MaxDistance = options.ToleranceDistance,
+                                         .NeighborLevel = isThorough ? std::optional(2u) : std::nullopt,
+                                         .Thermo = progress};
+    if (MeshSmoothing::Compute(smoothing, {mesh}) != MeshSmoothing::ExitCode::Success)
         throw Exception::E_Exception("The sewing zone couldn't be smoothed.");
 }
 
@@ -107,23 +109,20 @@ Rings iS3_FusionOverlap::ExtendRegion(const MeshCore& mesh, const std::vector<Me
 
 void iS3_FusionOverlap::ModifySewingZone(Mesh& base, const Mesh& overlapping, const Rings& rings, const Reach& reach,
                                          const StitchMeshes::Input& options) {
-    const auto modify = [&](const std::vector<bool>& stays, Thermometer*) {
-        Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, CoreOf(base), rings)).ToMesh();
-        PrepareForProjection(before);
-        ReshapeZone(base, rings, stays, options);
-        MoveVertices(CoreOf(base), [&](const MeshVertex& v) -> std::optional<GPointDouble> {
-            if (rings[v.TableIndex] > BesideSeam || (!stays.empty() && stays[v.TableIndex])) return {};
-            const auto onBase = ProjectVertexOnSurface(v, before, reach),
-                       onOverlap = ProjectVertexOnSurface(v, overlapping, reach);
-            if (!onBase || !onOverlap) return onBase ? onBase : onOverlap;
-            return *onBase + BlendWeight(rings[v.TableIndex], options.MeanOverlappingSurface) * (*onOverlap - *onBase);
-        });
-    };
     const ScopeBase carried = Data::Surface::KeepCarriedData(base.Convert());  // vertices slide far on long triangles
     StopGauge onlyForStop(options.ProgressBar);
-    MeshHealing::Details::RedoWithoutHarm(
-        base, {.Reach = reach.MaxDistance, .IsHeldToReach = true, .KeepsSurface = true, .ProgressBar = &onlyForStop},
-        modify);
+    Mesh before = Data::Surface::SubMesh(TrianglesUpTo(AroundZone, CoreOf(base), rings)).ToMesh();
+    PrepareForProjection(before);
+    ReshapeZone(base, rings, options, &onlyForStop);
+    const auto placeOf = [&](const MeshVertex& v) -> std::optional<GPointDouble> {
+        if (rings[v.TableIndex] > BesideSeam) return {};
+        const auto onBase = ProjectVertexOnSurface(v, before, reach),
+                   onOverlap = ProjectVertexOnSurface(v, overlapping, reach);
+        if (!onBase || !onOverlap) return onBase ? onBase : onOverlap;
+        return *onBase + BlendWeight(rings[v.TableIndex], options.MeanOverlappingSurface) * (*onOverlap - *onBase);
+    };
+    Deformation::Refinement::MoveWithoutCrossings(
+        base.Convert(), [&] { MoveVertices(CoreOf(base), placeOf); }, &onlyForStop);
 }
 
 void iS3_FusionOverlap::ProjectThisOnOverlap(Mesh& base, const Mesh& overlapping, const Rings& rings,

@@ -21,6 +21,7 @@
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 
@@ -42,6 +43,7 @@ struct FlipRules {
     unsigned MaximumPasses, NeighborLevel;
     double MinimumSine;
     const GVector3* Direction;
+    double MostMoved = NoLimit;
 
     int Budget() const { return int(std::min(NeighborLevel, 0x7fffffffu)); }
 };
@@ -101,13 +103,14 @@ private:
 };
 
 // Of triangles with records. The pointers may be null. The progress only tells of a stop.
-void Measure(Triangles triangles, BorderLinks* borders, FlipChain* chain, Thermometer* progress) {
+void Measure(Triangles triangles, BorderLinks* borders, FlipChain* chain, double mostMoved, Thermometer* progress) {
     StopGauge onlyForStop(progress);
     const auto measure = [&](Triangle* t) {
         Record::Of(t)->RecomputeFromTriangle(*t, true);
         Record::Of(t)->IsSettled = false;
         Record::Of(t)->Borders = borders;
         Record::Of(t)->Chain = chain;
+        Record::Of(t)->MostMoved = mostMoved;
     };
     ParallelForEach(MakeBlockedRange(triangles), measure, &onlyForStop);
     const auto value = [](const Triangle* t) {
@@ -183,7 +186,7 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
     {
         const Records records(list, true, nullptr);
         const MeshEdit edit(mesh, records.GetMembers());
-        Measure(records.GetMembers(), &borders, nullptr, progress);
+        Measure(records.GetMembers(), &borders, nullptr, rules.MostMoved, progress);
         FlipPatches(patches, groups, rules, stages.Next());
         if (updated) AppendFlipped(records.GetMembers(), flipped);
         records.Detach();
@@ -192,7 +195,7 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
         Record::ExpandSeparators(band, rules.Budget(), groups);
         const Records bandRecords(band, true, nullptr);
         std::erase_if(band, HasNoRecord);
-        Measure(band, &borders, nullptr, progress);
+        Measure(band, &borders, nullptr, rules.MostMoved, progress);
         FlipByIndex(band, rules, stages.Next());
         if (updated) AppendFlipped(band, flipped);
     }
@@ -212,7 +215,7 @@ Result<ReorganizeRecords::Output, ExitCode> ReorganizeAlgo<Range>::Compute(const
     KYL_TRACE(iParam.MaxIteration, iParam.NeighborLevel, iParam.MinTriangleAngle, iParam.Direction,
               iParam.FillUpdatedTriangles, iParam.Thermo);
     const FlipRules rules{iParam.MaxIteration, iParam.NeighborLevel, std::sin(iParam.MinTriangleAngle.Value),
-                          iParam.Direction.equals({}) ? nullptr : &iParam.Direction};
+                          iParam.Direction.equals({}) ? nullptr : &iParam.Direction, iParam.MaxDistance};
     Output output;
     const ExitCode exitCode =
         RunAlgorithm(ExitCode::Interrupted, ReorganiseByPatches, Triangles(ioParam.Triangles), rules,
@@ -243,7 +246,7 @@ void Reorganise2(const GPolyhedron& mesh, Triangles triangles, unsigned maximumP
         if (progress) progress->Progress(0.0, ProgressMode::Increment);  // a stop may wait since before
         std::optional<FlipChain> chain;
         if (crossings) chain.emplace([crossings](const auto& changed) { return crossings->Accept(changed); });
-        Measure(attached.GetMembers(), nullptr, chain ? &*chain : nullptr, nullptr);
+        Measure(attached.GetMembers(), nullptr, chain ? &*chain : nullptr, NoLimit, nullptr);
         if (progress) progress->Progress(0.0, ProgressMode::Increment);
         Flip(attached.GetMembers(), {maximumPasses, neighbourLevel, minimumAngle, direction}, progress);
         if (updated) AppendFlipped(attached.GetMembers(), *updated);

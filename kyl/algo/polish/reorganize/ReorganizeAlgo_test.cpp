@@ -66,6 +66,15 @@ TEST(ReorganizeAlgo, FlipsEverywhereAndTheSearchFollows) {
     for (const Triangle* const t : all) EXPECT_TRUE(!t->Scratch && !(t->Flags & Triangle::EdgeFlags));
 }
 
+TEST(ReorganizeAlgo, FlipsMoveTheSurfaceNoFartherThanAsked) {
+    for (const double distance : {0.09, 0.11}) {
+        GPolyhedron bent = Rhombi(1);
+        for (const unsigned v : {1, 2}) bent.Vertices[v]->Position.z = 0.1;  // at the ends of its short diagonal
+        OfMesh::Compute({.MaxDistance = distance}, {bent.GetTriangles()});
+        EXPECT_EQ(CountLong(bent), distance < 0.1 ? 2 : 0);
+    }
+}
+
 TEST(ReorganizeAlgo, ClosedMeshesStaySoundAndGetShorterEdges) {
     GPolyhedron mesh = Shapes::Sphere(3);
     for (auto* const v : mesh.Vertices) v->Position.x = 5.0 * v->Position.x + 2.0 * v->Position.y;
