@@ -246,6 +246,24 @@ TEST(StitchMeshes, TheSidesOfABladeCloseIt) {
     ExpectSolid(Stitched(part(std::not_fn(isTop)), part(isTop), {0.02}));
 }
 
+// At the seam, a few triangles lie back on others, and leave a small gap between them.
+TEST(StitchMeshes, RaggedHalvesOfABallCloseIt) {
+    for (const unsigned seed : {250, 433, 1697, 1722}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        const auto half = [&](double side) {
+            return Shapes::Without(Shapes::Sphere(3, 10.0),
+                                   [&](const GPointDouble& p) { return side * p.x > 1.5 + random.Number(-0.5, 0.5); });
+        };
+        const auto scanned = [&](const GPointDouble& p) {
+            const auto noise = [&] { return random.Gaussian(0.03); };
+            return p + GVector3(0.11, 0.17, 0.13) + GVector3(noise(), noise(), noise());
+        };
+        const Mesh base = half(1.0), other = Shapes::Mapped(half(-1.0), scanned);
+        for (const int bits : {8, 11}) ExpectSolid(Stitched(base.Clone(), other.Clone(), Options(bits, 0.5)));
+    }
+}
+
 // Their outlines run side by side, and slivers may stay between them.
 TEST(StitchMeshes, AThinStripAtTheOutlineIsNoOpenSeam) {
     const GPolyhedron sheet = Shapes::Sheet(20, 20, [](double x, double) { return std::sin(0.3 * x); });

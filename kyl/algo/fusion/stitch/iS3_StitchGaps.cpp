@@ -5,7 +5,6 @@
 // leave gaps that no patch fits. Without the triangles around, there is room for one. Those at an outline leave a notch
 // in it, which is filled up to where it was.
 #include <algorithm>
-#include <array>
 #include <cassert>
 #include <cstdint>
 #include <iterator>
@@ -39,25 +38,6 @@ namespace {
 
 constexpr unsigned MostEdges = 50;                   // a longer border is an outline
 constexpr unsigned MostEdgesAround = 2 * MostEdges;  // the same where triangles around a gap were taken out
-
-using Corners3D = std::array<GPointDouble, 3>;
-
-// Whether a good part of a patch, which isn't in the mesh, has nothing of that under it: the nearest places lie beside.
-bool ClosesGap(const std::vector<Corners3D>& patch, const Mesh& mesh) {
-    constexpr double GoodPart = 0.1;  // slivers at the rim of a bent outline are less
-    constexpr double Beside = 0.1;    // of a triangle's height: its centre is a third of that from the longest edge
-    double over = 0.0, beside = 0.0;
-    for (const auto& [a, b, c] : patch) {
-        const GVector3 normal(a, b, c, false);
-        const double area = normal.Length(), longest = std::max({(b - a).Length(), (c - b).Length(), (a - c).Length()});
-        if (!(area > 0.0)) continue;
-        const GPointDouble centre = a + ((b - a) + (c - a)) / 3.0;
-        const MeshPoint foot = NearestPoint(mesh, centre, {}, {longest});
-        const bool isOver = foot && Cross(foot.Point - centre, normal).Length() < Beside * area / longest * area;
-        (isOver ? over : beside) += area;
-    }
-    return beside > GoodPart * over;
-}
 
 bool Fill(Mesh& mesh, MeshHole& hole) {
     return FillHole::Compute({.StopIfIntersection = true, .MayFold = true}, {&mesh, &hole}) ==
@@ -222,11 +202,6 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
     const std::vector<std::uint32_t> added = FindNewToBoth(mesh, &HarmJudge::FindAdded),
                                      twisted = FindNewToBoth(mesh, &HarmJudge::FindTwisted);
     std::vector<unsigned> wrong;
-    struct Doubtful {
-        std::vector<Corners3D> Patch;
-        std::vector<std::uint32_t> Corners;  // of the hole, which a better patch may close
-    };
-    std::vector<Doubtful> doubtful;
     std::vector<std::uint32_t> faults;
     for (const auto& [first, end, corners, open] : patches) {
         const auto hasAnyOf = [&](const std::vector<std::uint32_t>& faulty) {
@@ -239,20 +214,9 @@ std::vector<std::uint32_t> iS3_Stitch::CloseGaps() {
             continue;
         }
         for (std::uint32_t i = first; i < end; ++i) wrong.push_back(i);
-        if (!isOnSurface) continue;
-        std::vector<Corners3D>& patch = doubtful.emplace_back(std::vector<Corners3D>(), corners).Patch;
-        for (std::uint32_t i = first; i < end; ++i) {
-            const Triangle& t = *m_BaseMesh.Convert().Triangles[i];
-            patch.push_back({t.Corner(0), t.Corner(1), t.Corner(2)});
-        }
+        if (isOnSurface) faults.insert(faults.end(), corners.begin(), corners.end());  // a better patch may close it
     }
     m_BaseMesh.DeleteTriangles(wrong);
-    // What is left open is a gap, or else the outline of a sheet that the patch lay on.
-    if (!doubtful.empty()) m_BaseMesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    for (const auto& [patch, corners] : doubtful) {
-        if (!ClosesGap(patch, m_BaseMesh)) continue;
-        faults.insert(faults.end(), corners.begin(), corners.end());
-    }
     return faults;
 }
 
