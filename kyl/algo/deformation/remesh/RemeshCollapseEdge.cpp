@@ -101,7 +101,7 @@ private:
     }
     static MeshVertex* NextOnLine(MeshVertex* v, MeshVertex* other) {
         const std::set<MeshVertex*>& links = SharpLinksOf(v);
-        if (links.size() != 2 || !links.contains(other) || links.contains(v)) return nullptr;
+        if (links.size() != 2 || !links.contains(other)) return nullptr;
         return *links.begin() == other ? *links.rbegin() : *links.begin();
     }
 
