@@ -336,7 +336,6 @@ bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& positi
     const auto update = [&search](const TriangleList& triangles) {
         for (const Triangle* const t : triangles) search.UpdateTriangle(t);
     };
-    bool isClear = false;
     std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
     {
         const Data::Surface::Details::TrialEdit change(changing), end(vanishing);
@@ -351,11 +350,11 @@ bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& positi
         for (const TriangleList* const list : {&changing, &vanishing})  // these lose their area: they cross nothing
             for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
         update(changing);
-        isClear = !Data::Surface::Details::HasFold(changing) && !search.DoesAnyCross(changing, /*areThere=*/true);
-        if (!isClear) crossed = search.FindCrossed(changing, /*areThere=*/true);
+        if (Data::Surface::Details::HasFold(changing) || search.DoesAnyCross(changing, /*areThere=*/true))
+            crossed = search.FindCrossed(changing, /*areThere=*/true);
     }
     update(changing);
-    if (isClear) return true;
+    if (crossed.empty()) return true;
     changing.insert(changing.end(), vanishing.begin(), vanishing.end());
     return std::ranges::includes(search.FindCrossed(changing, /*areThere=*/true), crossed, std::less<>());
 }
