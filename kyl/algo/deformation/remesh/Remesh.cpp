@@ -220,8 +220,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     }
 
     Thermometer* const iterating = stages.Next();
-    std::uint32_t lastCount = 0;
-    std::vector<std::uint32_t> splitCounts;
+    std::uint32_t lastCount = 0, lastSplitCount = 0;
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
@@ -234,11 +233,11 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         }
         const std::uint32_t count = mesh.GetTriangleCount(), formerCount = std::exchange(lastCount, count);
         // Between lines that stay, the same edges are split and collapse over and over in the end.
-        constexpr double HardlyFewer = 0.9, AsMany = 1.01;  // splits than two iterations before, and triangles
+        constexpr double HardlyFewer = 0.9, AsMany = 1.01;  // splits than in the last one, and triangles
         constexpr std::uint32_t Patient = 5;                // iterations
-        splitCounts.push_back(*splitCount);
-        if (input.PreserveSharpEdges && i >= Patient && count < AsMany * formerCount &&
-            splitCounts[i] > HardlyFewer * splitCounts[i - 2])
+        const std::uint32_t formerSplitCount = std::exchange(lastSplitCount, *splitCount);
+        if (input.PreserveSharpEdges && i >= Patient &&
+            count<AsMany * formerCount&& * splitCount> HardlyFewer * formerSplitCount)
             break;
     }
     return ExitCode::Success;
