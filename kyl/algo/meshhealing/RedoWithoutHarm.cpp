@@ -240,11 +240,7 @@ private:
 class RoundsGauge {
 public:
     RoundsGauge(const RedoRules& rules, const MeshCore& former)
-        : m_Whole(1.0, ThermoShare::OfRest, rules.ProgressBar),
-          m_Step(0.0, &m_Whole),
-          m_IsWatched(rules.ProgressBar),
-          m_JudgingTime(rules.JudgingTime),
-          m_FurtherRounds(rules.FurtherRounds) {
+        : m_Whole(1.0, ThermoShare::OfRest, rules.ProgressBar), m_Step(0.0, &m_Whole), m_IsWatched(rules.ProgressBar) {
         if (!m_IsWatched || !MayHaveFolds(former)) return;
         m_IsHarmLikely = true;
         m_JudgingTime *= LongerWithFolds;
@@ -273,6 +269,7 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
     static constexpr double AfterHarm = 0.33;  // further rounds: so the gauge is as far off without one as with one
+    static constexpr double LongerWithFolds = 4.0;  // the search for crossings
 
     Thermometer* Start(double time, double leftOfRound) {
         if (!m_IsWatched) return nullptr;
@@ -283,7 +280,7 @@ private:
 
     Thermometer m_Whole, m_Step;
     bool m_IsWatched, m_HasBegun = false, m_IsHarmLikely = false;
-    double m_JudgingTime, m_FurtherRounds;  // the time over that of the work
+    double m_JudgingTime = 0.12, m_FurtherRounds = 0.1;  // the time over that of the work, without folds
     std::chrono::duration<double> m_WorkingTime{};
     Clock::time_point m_Changed;
 };
@@ -327,11 +324,8 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const
         ThrowIfStopped(rules.ProgressBar);
         Thermometer* const findingAdded = stages.Next();
         if (rules.IsHeldToReach)
-            for (const std::uint32_t t : judge->FindAdded(mesh, findingAdded)) {
-                ThrowIfStopped(rules.ProgressBar);
-                if (!rules.MayGoFarther || !rules.MayGoFarther(*mesh.Triangles[t]))
-                    places.push_back(BoxAround(*mesh.Triangles[t]));
-            }
+            for (const std::uint32_t t : judge->FindAdded(mesh, findingAdded))
+                places.push_back(BoxAround(*mesh.Triangles[t]));
         Thermometer* const findingLost = stages.Next();
         if (rules.KeepsSurface)
             for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))

@@ -13,17 +13,11 @@ namespace kyl::Algo::MeshHealing::Details {
 struct RedoRules {
     double Reach = 0.0;          // how far the surface may move
     bool IsHeldToReach = false;  // what goes farther is harm, too
-    // But for triangles of which this holds; empty: for none. Without it, a mesh isn't pulled onto a cloud beyond the
-    // reach.
-    std::function<bool(const Triangle&)> MayGoFarther = {};
     // What was there farther than the reach from the new surface is harm, too: flaps that are gone.
     bool KeepsSurface = false;
     // No closed piece may lose a third of it, gain half of it or turn inside out, as thin plates may within the reach.
     bool KeepsVolume = false;
     Thermometer* ProgressBar = nullptr;  // is led to its end
-    // For the gauge, as measured on meshes without folds:
-    double JudgingTime = 0.12;   // over that of the work
-    double FurtherRounds = 0.1;  // to be expected
 };
 
 // For work that edits a mesh step by step, each sound by itself: together they may push a surface through another one.
@@ -37,10 +31,8 @@ struct RedoRules {
 bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
                      const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work);
 
-// Whether any two neighbours may lie on each other: a quick look. Where they do, triangles mostly cross, too, and the
-// search for crossings takes about so much longer.
+// Whether any two neighbours may lie on each other: a quick look. Where they do, triangles mostly cross, too.
 bool MayHaveFolds(const MeshCore& mesh);
-constexpr double LongerWithFolds = 4.0;
 
 enum class RedoResult { Harmless, Harmful, Failed };
 
