@@ -4,15 +4,13 @@
 // A triangle without area has only such children. So caps are flipped away first; a needle, which can't be, halves with
 // each split and sheds a cap, which goes at once.
 //
-// The new triangles cut across gentle bends, and so may come out of a curved wall on its other side. Then each is made
-// within one plane only, which leaves the surface as it was.
+// The new triangles cut across gentle bends, but not where they could come out of a curved wall on its other side.
 #include "kyl/algo/deformation/SubdivideMesh.h"
 
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
-#include "kyl/algo/meshhealing/EditWithoutHarm_internal.h"
 #include "kyl/algo/polish/TriangleSplit.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -96,12 +94,11 @@ std::uint32_t Split(TriangleSplit& splitter, Triangle& t, std::vector<Triangle*>
     return isWaiting ? t.TableIndex : NoTableIndex;
 }
 
-// The mesh has no octree meanwhile, nor afterwards.
-ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, bool keepsPlanes, Mesh& handle) {
+// The mesh has no octree afterwards.
+ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
-    const double ofPlane = 1.0 - Math::Utility::EPSIL_DBLE;
-    const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, ofPlane);
-    TriangleSplit splitter(iParam.SizeMax, keepsPlanes ? ofPlane : cosineLimit, iParam.SplitFree);
+    const double cosineLimit = std::clamp(std::cos(iParam.LimitAngle.Value), -1.0, 1.0 - Math::Utility::EPSIL_DBLE);
+    TriangleSplit splitter(iParam.SizeMax, cosineLimit, iParam.SplitFree);
     const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const bool hasCreases = cosineLimit != -1.0 || selected != mesh.Triangles.size();
     const ScopeBase clearMarks([&] {
@@ -113,6 +110,8 @@ ExitCode Subdivide(const SubdivideMesh::Input& iParam, std::uint32_t selected, b
     if (!splitter.SetupBordersConstraints(handle, iParam.BorderTable)) return ExitCode::BorderConstraintsFailed;
     RemoveLongCaps(mesh, iParam);  // before the creases: a cap has no normal
     if (hasCreases) MarkCreases(mesh, cosineLimit);
+    StopGauge onlyForStop(iParam.Thermo);
+    splitter.KeepSheetsApart(mesh, &onlyForStop);
 
     Data::Surface::WatchList made(mesh);
     for (std::uint32_t restart = 0; restart < mesh.Triangles.size();) {
@@ -140,13 +139,9 @@ ExitCode Run(const SubdivideMesh::Input& iParam, Mesh& handle) {
 
     const bool hadOctree = handle.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     ExitCode code = ExitCode::Success;
-    SubdivideMesh::Input input = iParam;
     const auto subdivide = [&](Mesh& part) {
-        MeshHealing::Details::EditWithoutHarm(part, iParam.Thermo, [&](bool isCareful, Thermometer* progress) {
-            input.Thermo = progress;
-            Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
-            code = Subdivide(input, selected, /*keepsPlanes=*/isCareful, part);
-        });
+        Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);  // files may have triangles turned over
+        code = Subdivide(iParam, selected, part);
         return true;
     };
     Data::Surface::Details::WorkOn(handle, {}, subdivide);

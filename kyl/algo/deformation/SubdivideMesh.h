@@ -1,10 +1,10 @@
 // Splits the edges of the selected triangles of a mesh, in place, until none is longer than a size.
 //
 // Around each new vertex the mesh is made anew, so that the triangles are well shaped. The surface moves by less than
-// half the size for it, and creases stay. Where the sides of a thin wall would come to cross, the whole surface stays
-// as it was, and gets up to a third more triangles. Edges remain longer where a new vertex would come within half the
-// size of a border that is kept. Triangles without area don't multiply: those that are too long and have a corner on an
-// edge are flipped away, or deleted from a border that is split.
+// half the size for it, and creases stay. Where new triangles would cross others, as in a thin curved wall, it
+// stays as it was, and gets more of them. Edges remain longer where a new vertex would come within half the size of a
+// border that is kept. Triangles without area don't multiply: those that are too long and have a corner on an edge are
+// flipped away, or deleted from a border that is split.
 #pragma once
 
 #include <cstdint>

@@ -68,6 +68,18 @@ TEST(SubdivideMesh, CoarseBodiesKeepTheirShape) {
         }
 }
 
+// Seen from the side, three vertices of a round rim nearly lie on a line: the wall may have no triangle there.
+TEST(SubdivideMesh, FoldsNoTriangleOntoTheTopOfACone) {
+    const Mesh mesh{Shapes::Mapped(Shapes::Cylinder(1.0, 8.0, 48, 1), [](const GPointDouble& p) {
+        const double widening = 1.0 + 0.0125 * p.z;
+        return GPointDouble(widening * p.x, widening * p.y, p.z);
+    })};
+    EXPECT_EQ(Subdivide(mesh, {.SizeMax = 0.4, .LimitAngle = {1.0}}), Success);
+    EXPECT_LT(mesh.GetTriangleCount(), 2500u);  // three times as many, if the wall is to stay as it was
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (const Triangle* const n : t->Neighbor) EXPECT_GT(Dot(t->GetNormal(1), n->GetNormal(1)), -0.5);
+}
+
 double LongestEdge(const Mesh& mesh) {
     double longest = 0.0;
     for (const Triangle* const t : mesh.GetTriangles()) longest = std::max(longest, t->LongestEdge());

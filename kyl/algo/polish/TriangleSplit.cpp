@@ -1,7 +1,8 @@
 // A split is a Delaunay insertion (Bowyer-Watson) of the edge's middle, made on each side of the edge by itself and
 // seen along the mean normal there. On a smooth surface that is all. At folds, on thin walls and among slivers the
 // projection misleads, so each split is planned first and judged by the triangles that it would make; if they are bad,
-// a more careful plan is tried, down to plain bisection of the two triangles at the edge.
+// a more careful plan is tried, down to plain bisection of the two triangles at the edge. Triangles that cut across a
+// bend are also refused where they would cross others, as in a thin curved wall.
 //
 // Why it ends. Splits that make well-shaped triangles use up area. All others must make progress: every new edge is
 // short enough already, or clearly shorter than the one that is split. That is always so for the longest edge far and
@@ -21,11 +22,16 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/insertion/FindRegion_internal.h"
 #include "kyl/data/surface/insertion/iS3_VoroAnalyser_internal.h"
+#include "kyl/data/surface/iS3_IntersectionTriTri.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/FlatTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Exception.h"
+#include "kyl/platform/Scope.h"
 
 namespace kyl::Algo::Polish {
 
@@ -46,6 +52,7 @@ constexpr double ClearlyShorter = 0.8;
 // Of a new vertex above the triangles that make way, by the maximum length. Where coarse triangles bend more, a wider
 // region would cut the corner off the body.
 constexpr double MostHeight = 0.2;
+constexpr double LeastHeight = 1e-9;  // of the same: less is rounding
 // Sound meshes need some three passes for each halving of their edges. From here on every split must make progress.
 constexpr std::uint32_t PatientPasses = 48;
 
@@ -171,6 +178,44 @@ public:
         return verdict;
     }
 
+    // Whether triangles of the plan that was prepared last would lie on their neighbours, or cross those in a search,
+    // which may be null. If not, those that make way are out of the search.
+    bool WouldTangle(MeshVertex& v, Data::Primitive::TriangleSearchOctree* search) const {
+        std::deque<Triangle> foreseen;
+        const ScopeBase forget([&foreseen] {  // else the end of these triangles would show in the mesh
+            for (Triangle& t : foreseen) {
+                std::ranges::fill(t.Vertex, nullptr);
+                std::ranges::fill(t.Neighbor, nullptr);
+            }
+        });
+        std::vector<Triangle*> made, around, leaving;
+        for (const Side* const side : {&m_Near, m_Far ? &*m_Far : nullptr}) {
+            if (!side) continue;
+            const GVector3 axis = side->Frame.Row(2);
+            for (const auto& corners : Data::Surface::ForeseeRemeshing(side->Region.Records, v, &axis))
+                std::ranges::copy(corners, made.emplace_back(&foreseen.emplace_back())->Vertex);
+            for (const auto& record : side->Region.Records) {
+                if (record.OuterTriangle) around.push_back(record.OuterTriangle);
+                if (record.InnerTriangle && std::ranges::find(leaving, record.InnerTriangle) == leaving.end())
+                    leaving.push_back(record.InnerTriangle);
+            }
+        }
+        around.insert(around.end(), made.begin(), made.end());
+        for (Triangle* const t : made)
+            for (int k = 0; k < 3; ++k)
+                for (Triangle* const other : around) {
+                    const int back = other->FindVertexIndex(t->Vertex[NextCorner(k)]);
+                    if (back >= 0 && other->Vertex[NextCorner(back)] == t->Vertex[k]) t->Neighbor[k] = other;
+                }
+
+        if (Data::Surface::Details::HasFold(made)) return true;
+        if (!search) return false;
+        for (Triangle* const t : leaving) search->RemoveTriangle(t);
+        if (!Data::Surface::iS3_IntersectionTriTri::DoesAnyCross(made, made.size(), *search)) return false;
+        for (Triangle* const t : leaving) search->InsertTriangle(t);
+        return true;
+    }
+
     void CarryOut(MeshVertex& v) {  // the plan that was prepared last
         m_Near.Remesh(v, m_IsSharp);
         if (!m_Far) return;
@@ -199,6 +244,24 @@ private:
     Side m_Near;
     std::optional<Side> m_Far;
     const bool m_IsSharp;
+};
+
+// Has only the triangles in some places.
+class OctreeOfPlaces : public Data::Primitive::TriangleSearchOctree {
+public:
+    OctreeOfPlaces(const GPolyhedron& mesh, Data::Surface::Details::BoxTree places)
+        : TriangleSearchOctree(Cells::Coarse), m_Places(std::move(places)) {
+        InitFirstVoxel(mesh);
+        for (Triangle* const t : mesh.Triangles) OctreeOfPlaces::InsertTriangle(t);
+    }
+    void InsertTriangle(Triangle* t) override {
+        GBBox box;
+        for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+        if (m_Places.MeetsAny(box)) TriangleSearchOctree::InsertTriangle(t);
+    }
+
+private:
+    Data::Surface::Details::BoxTree m_Places;
 };
 
 }  // namespace
@@ -245,6 +308,21 @@ TriangleSplit::TriangleSplit(double maximumLength, double cosineLimit, bool spli
       m_SplitFree(splitFree) {}
 
 TriangleSplit::~TriangleSplit() = default;
+
+void TriangleSplit::KeepSheetsApart(GPolyhedron& mesh, General::Thermometer* onlyForStop) {
+    const auto isBent = [this](const Triangle& t) {  // so that new triangles may cut across
+        return t.IsSelected() && std::ranges::any_of(t.Neighbor, [&](const Triangle* n) {
+                   const double cosine = n ? Dot(t.GetNormal(1), n->GetNormal(1)) : 1.0;
+                   return cosine >= m_CosineLimit && cosine < 1.0 - Math::Utility::EPSIL_DBLE;
+               });
+    };
+    auto places =
+        Data::Surface::Details::BoxNarrowPlaces(mesh, MostHeight * std::sqrt(m_SquareMaximum), onlyForStop, isBent);
+    if (places.CountTriangles() == 0) return;
+    auto octree = std::make_unique<OctreeOfPlaces>(mesh, std::move(places));
+    m_Narrow = octree.get();
+    mesh.ExchangeOptimStruct(std::move(octree));
+}
 
 void TriangleSplit::SetTargetSurface(const Mesh& mesh) {
     m_Target = mesh.Clone();
@@ -324,6 +402,8 @@ bool TriangleSplit::SplitTriangleEdge(Triangle* t, short edge) {
         const bool isSound = isLastResort || (keepsShape && !verdict.TurnsOver && verdict.Flattest > FlatHeight);
         const bool usesUpArea = verdict.Flattest >= Sliver && m_Pass <= PatientPasses;
         if (!isSound || !(usesUpArea || verdict.LongestNewSquare <= progressBelow)) continue;
+        const bool movesSurface = !isLastResort && verdict.Height > LeastHeight * std::sqrt(m_SquareMaximum);
+        if (movesSurface && split.WouldTangle(*v, m_Narrow)) continue;
 
         t->Owner->Vertices.RecordNewElm(v.get());
         m_FirstNewVertex = std::min(m_FirstNewVertex, v->TableIndex);

@@ -12,6 +12,10 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/Fwd.h"
 
+namespace kyl::Data::Primitive {
+class TriangleSearchOctree;
+}
+
 namespace kyl::Algo::Polish {
 
 class TriangleSplit {
@@ -26,6 +30,9 @@ public:
     TriangleSplit(double maximumLength, double cosineLimit, bool splitFree);
     ~TriangleSplit();
 
+    // From here on no split makes triangles that cross others. The mesh, which has no octree, gets one that only serves
+    // for this.
+    void KeepSheetsApart(GPolyhedron& mesh, General::Thermometer* onlyForStop);
     void SetTargetSurface(const Mesh& mesh);  // new vertices go onto a copy of it; folds of 60 degrees stay
     // New vertices keep half the maximum length away from the polylines; without splitFree, also from the border of
     // the selected triangles. False, and the constraints stay as they were, when one has a point that isn't finite or
@@ -50,8 +57,9 @@ private:
     double m_SquareMaximum;
     double m_CosineLimit;
     bool m_SplitFree;
-    Mesh m_Target;                       // may be empty
-    std::unique_ptr<Borders> m_Borders;  // may be null
+    Mesh m_Target;                                              // may be empty
+    std::unique_ptr<Borders> m_Borders;                         // may be null
+    Data::Primitive::TriangleSearchOctree* m_Narrow = nullptr;  // the mesh's; may be null
 };
 
 }  // namespace kyl::Algo::Polish

@@ -516,9 +516,11 @@ std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<
     return Tree(mesh, AllOf(mesh), progress).FindNarrow(reachAt, progress);
 }
 
-BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach, Thermometer* onlyForStop) {
+BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach, Thermometer* onlyForStop,
+                        const std::function<bool(const Triangle&)>& mayMove) {
     const Tree tree(mesh, AllOf(mesh), onlyForStop);
-    std::vector<std::uint32_t> places = tree.FindNarrow([reach](const Triangle&) { return reach; }, onlyForStop);
+    std::vector<std::uint32_t> places =
+        tree.FindNarrow([&](const Triangle& t) { return !mayMove || mayMove(t) ? reach : 0.0; }, onlyForStop);
     std::vector<Triangle*> open;
     for (Triangle* const t : mesh.Triangles)
         if (std::ranges::find(t->Neighbor, nullptr) != std::end(t->Neighbor)) open.push_back(t);

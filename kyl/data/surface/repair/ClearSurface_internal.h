@@ -34,8 +34,9 @@ std::vector<std::uint32_t> FindNarrow(const MeshCore& mesh, const std::function<
                                       Thermometer* progress);
 
 // Boxes around all places where edits that move the surface by less than the reach may make it cross itself: around the
-// narrow ones, and where it ends just beside another sheet.
-BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach, Thermometer* onlyForStop);
+// narrow ones, and where it ends just beside another sheet. Triangles for which mayMove is false aren't narrow.
+BoxTree BoxNarrowPlaces(const MeshCore& mesh, double reach, Thermometer* onlyForStop,
+                        const std::function<bool(const Triangle&)>& mayMove = {});
 
 // The pairs that GetIntersections finds, as far as one of the two is marked, by their indices in ascending order. Looks
 // only at these triangles, among which must be all whose boxes meet that of a marked one. Needs no octree.
