@@ -1,6 +1,6 @@
-// After the work, triangles that are folded, crossed or too far away are looked for. Where there are some, all is done
-// again on the former mesh, and the vertices around them stay as they are: each round in a wider place, if harm comes
-// back. So most of the work gets done, and a few stubborn places are left out.
+// After the work, triangles that are folded or crossed and lost surface are looked for. Where there are some, all is
+// done again on the former mesh, and the vertices around them stay as they are: each round in a wider place, if harm
+// comes back. So most of the work gets done, and a few stubborn places are left out.
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 
 #include <algorithm>
@@ -24,11 +24,9 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
-#include "kyl/data/surface/RestoreMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
-#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -315,17 +313,12 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const
     RoundsGauge gauge(rules, former);
     const auto findHarm = [&](const GPolyhedron& mesh, Thermometer* progress) {
         std::vector<GBBox> places;
-        ProgressStages stages(progress, {1.0, rules.IsHeldToReach ? 2.0 : 0.0, rules.KeepsSurface ? 2.0 : 0.0,
-                                         gauge.IsHarmLikely() ? 5.0 : 0.1});
+        ProgressStages stages(progress, {1.0, rules.KeepsSurface ? 2.0 : 0.0, gauge.IsHarmLikely() ? 5.0 : 0.1});
         Thermometer* const checking = stages.Next();
         const bool isClear = !MayHaveFolds(mesh) && Data::Surface::Details::IsSurelyClear(mesh, checking);
-        if (isClear && !rules.IsHeldToReach && !rules.KeepsSurface) return places;
+        if (isClear && !rules.KeepsSurface) return places;
         if (!judge) judge.emplace(former, rules.Reach);
         ThrowIfStopped(rules.ProgressBar);
-        Thermometer* const findingAdded = stages.Next();
-        if (rules.IsHeldToReach)
-            for (const std::uint32_t t : judge->FindAdded(mesh, findingAdded))
-                places.push_back(BoxAround(*mesh.Triangles[t]));
         Thermometer* const findingLost = stages.Next();
         if (rules.KeepsSurface)
             for (const GPointDouble& p : judge->FindLostPlaces(mesh, findingLost))
@@ -355,34 +348,6 @@ RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const
         staying->Add(lost.ToStay);
         stays = staying->Get();
     }
-}
-
-bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
-                     const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work) {
-    const StepsInMemory inMemory;
-    const bool hadOctree = mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    GPolyhedron former(mesh.Convert(), /*withOptimStruct=*/false);
-    const auto restoreForGood = [&](Mesh::SpaceTreeWaitMode wait) {
-        Data::Surface::Details::RestoreMesh(mesh.Convert(), std::move(former));
-        if (hadOctree) mesh.CreateSpaceTree(wait);
-    };
-    try {
-        const auto workAnew = [&](const std::vector<bool>& stays, Thermometer* progress) {
-            if (!stays.empty()) {
-                Data::Surface::Details::RestoreMesh(mesh.Convert(), std::as_const(former));
-                if (hadOctree) mesh.CreateSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-            }
-            work(stays, progress);
-            inMemory.ThrowIfOneFailed();  // while the mesh can still be given back
-            return &mesh.Convert();
-        };
-        if (RedoWithoutHarm(former, rules, workAnew) == RedoResult::Harmless) return true;
-    } catch (...) {  // mostly a stop: whoever asked for it doesn't wait for the octree
-        Multithread::TBBHelper::InvokeInIsolatedTBBContext([&] { restoreForGood(Mesh::SpaceTreeWaitMode::DontWait); });
-        throw;
-    }
-    restoreForGood(Mesh::SpaceTreeWaitMode::Wait);
-    return false;
 }
 
 }  // namespace kyl::Algo::MeshHealing::Details

@@ -11,8 +11,7 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 struct RedoRules {
-    double Reach = 0.0;          // how far the surface may move
-    bool IsHeldToReach = false;  // what goes farther is harm, too
+    double Reach = 0.0;  // how far the surface may move
     // What was there farther than the reach from the new surface is harm, too: flaps that are gone.
     bool KeepsSurface = false;
     // No closed piece may lose a third of it, gain half of it or turn inside out, as thin plates may within the reach.
@@ -20,24 +19,17 @@ struct RedoRules {
     Thermometer* ProgressBar = nullptr;  // is led to its end
 };
 
-// For work that edits a mesh step by step, each sound by itself: together they may push a surface through another one.
-//
-// Calls work(stays, progress), and looks for triangles that cross or lie on each other now, and didn't before, and for
-// what else the rules call harm. If there is any, the mesh becomes what it was, and the work is done again, up to six
-// times, with ever more vertices there marked by their table indices: it mustn't touch these. At first none is, and
-// where harm comes back, more are than elsewhere. So no such harm is ever left. False if nothing helped: then the mesh
-// stays as it was. So it does when the work throws, is stopped, or went on after a step without enough memory, which
-// then throws E_NotEnoughMemory; its octree may follow in the background.
-bool RedoWithoutHarm(Mesh& mesh, const RedoRules& rules,
-                     const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work);
-
 // Whether any two neighbours may lie on each other: a quick look. Where they do, triangles mostly cross, too.
 bool MayHaveFolds(const MeshCore& mesh);
 
 enum class RedoResult { Harmless, Harmful, Failed };
 
-// The same for work that makes a new mesh from the former one, which it gives, or null to end in failure. The last one
-// that it made is the result. Harmful if nothing helped.
+// For work that makes a new mesh from the former one, which it gives, or null to end in failure.
+//
+// Calls work(stays, progress), and looks for triangles that cross or lie on each other now, and didn't before, and for
+// what else the rules call harm. If there is any, the work is done again, up to six times, with ever more vertices of
+// the former mesh marked by their table indices: it mustn't touch these. At first none is, and where harm comes back,
+// more are than elsewhere. The last mesh that it made is the result. Harmful if nothing helped.
 RedoResult RedoWithoutHarm(
     const MeshCore& former, const RedoRules& rules,
     const std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>& work);

@@ -6,7 +6,6 @@
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/Shapes.h"
 
@@ -14,6 +13,18 @@ namespace kyl::Algo::MeshHealing::Details {
 namespace {
 
 namespace Shapes = Testing::Shapes;
+
+// For work that changes the mesh in its place.
+bool IsHarmlessInTheEnd(Mesh& mesh, const RedoRules& rules,
+                        const std::function<void(const std::vector<bool>& stays, Thermometer* progress)>& work) {
+    const Mesh former = mesh.Clone();
+    const auto workAnew = [&](const std::vector<bool>& stays, Thermometer* progress) {
+        mesh = former.Clone();
+        work(stays, progress);
+        return &mesh.Convert();
+    };
+    return RedoWithoutHarm(former.Convert(), rules, workAnew) == RedoResult::Harmless;
+}
 
 // The work pushes one vertex of the upper sheet through the lower one, and raises all others.
 TEST(RedoWithoutHarm, OnlyWhatDoesHarmStays) {
@@ -36,7 +47,7 @@ TEST(RedoWithoutHarm, OnlyWhatDoesHarmStays) {
         for (std::uint32_t v = mesh.GetVertexCount() / 2; v < mesh.GetVertexCount(); ++v)
             if (stays.empty() || !stays[v]) mesh.GetVertex(v).Position.z += v == pushed ? -2.0 : 0.5;
     };
-    EXPECT_TRUE(RedoWithoutHarm(mesh, {.ProgressBar = &gauge}, work));
+    EXPECT_TRUE(IsHarmlessInTheEnd(mesh, {.ProgressBar = &gauge}, work));
     EXPECT_EQ(gauge.GetPosition(), 1.0);
     EXPECT_EQ(calls, 2);
     EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
@@ -47,16 +58,6 @@ TEST(RedoWithoutHarm, OnlyWhatDoesHarmStays) {
     EXPECT_GT(moved, mesh.GetVertexCount() / 4);
 }
 
-TEST(RedoWithoutHarm, AMeshIsAsItCameWhenAStepLackedMemory) {
-    Mesh mesh = Shapes::Sheet(4, 4);
-    const auto work = [&](const std::vector<bool>&, Thermometer*) {
-        mesh.GetVertex(0).Position.z += 0.1;
-        kyl::Details::NoteMemoryFailure();
-    };
-    EXPECT_THROW(RedoWithoutHarm(mesh, {}, work), Exception::E_NotEnoughMemory);
-    EXPECT_EQ(mesh.GetVertex(0).Position.z, 0.0);
-}
-
 // A flap that folds down leaves no triangle where none was before.
 TEST(RedoWithoutHarm, AFlapStaysWhereTheSurfaceIsToBeKept) {
     const Mesh flap =
@@ -64,10 +65,10 @@ TEST(RedoWithoutHarm, AFlapStaysWhereTheSurfaceIsToBeKept) {
                            {{0, 1, 4}, {1, 6, 4}, {1, 2, 6}, {2, 3, 4}, {2, 4, 6}, {3, 0, 4}, {4, 6, 5}});
     for (const bool keepsSurface : {false, true}) {
         Mesh mesh = flap.Clone();
-        EXPECT_TRUE(RedoWithoutHarm(mesh, {.Reach = 0.5, .IsHeldToReach = true, .KeepsSurface = keepsSurface},
-                                    [&](const std::vector<bool>& stays, Thermometer*) {
-                                        if (stays.empty() || !stays[5]) mesh.GetVertex(5).Position.z = 0.01;
-                                    }));
+        EXPECT_TRUE(IsHarmlessInTheEnd(mesh, {.Reach = 0.5, .KeepsSurface = keepsSurface},
+                                       [&](const std::vector<bool>& stays, Thermometer*) {
+                                           if (stays.empty() || !stays[5]) mesh.GetVertex(5).Position.z = 0.01;
+                                       }));
         EXPECT_EQ(mesh.GetVertex(5).Position.z == 3.0, keepsSurface);
     }
 }
@@ -81,7 +82,7 @@ TEST(RedoWithoutHarm, VerticesWithoutTrianglesAreNotToBlame) {
             half.push_back(t->TableIndex);
     mesh.DeleteTriangles(half);
     int calls = 0;
-    EXPECT_TRUE(RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& stays, Thermometer*) {
+    EXPECT_TRUE(IsHarmlessInTheEnd(mesh, {}, [&](const std::vector<bool>& stays, Thermometer*) {
         ++calls;
         const auto staysThere = [&](const MeshVertex* v) { return v->TriUsing && stays[v->TableIndex]; };
         if (!stays.empty() && std::ranges::any_of(mesh.GetVertices(), staysThere)) return;
@@ -102,7 +103,7 @@ TEST(RedoWithoutHarm, AFewLargePlacesLeaveMostOfTheWorkToDo) {
             parts = Shapes::Together(parts, Shapes::FromArrays({{x, 15, z}, {x + 10, 15, z}, {x, 25, z}}, {{0, 1, 2}}));
     Mesh mesh(std::move(parts));
     std::uint32_t calls = 0;
-    EXPECT_TRUE(RedoWithoutHarm(mesh, {}, [&](const std::vector<bool>& stays, Thermometer*) {
+    EXPECT_TRUE(IsHarmlessInTheEnd(mesh, {}, [&](const std::vector<bool>& stays, Thermometer*) {
         const auto push = [&](std::uint32_t v, double depth) {
             if (stays.empty() || !stays[v]) mesh.GetVertex(v).Position += GVector3(0.3, 0.2, -depth);
         };
@@ -123,7 +124,7 @@ TEST(RedoWithoutHarm, OfManyPlatesNoneLosesMuchVolume) {
         plates = Shapes::Together(plates, Shapes::Box({4.0, 4.0, 1.0}, 1, {40.0 * i, 0.0, 0.0}));
     Mesh mesh(std::move(plates));
     ASSERT_EQ(mesh.GetVertexCount(), Count * Corners);
-    EXPECT_TRUE(RedoWithoutHarm(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>& stays, Thermometer*) {
+    EXPECT_TRUE(IsHarmlessInTheEnd(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>& stays, Thermometer*) {
         double height = 0.5;
         for (std::uint32_t first = 0; first < Count * Corners; first += Corners) {
             if (!stays.empty() && std::count(stays.begin() + first, stays.begin() + first + Corners, true) > 0)
@@ -139,7 +140,7 @@ TEST(RedoWithoutHarm, APlateIsNeitherTurnedInsideOutNorMadeTwiceAsThick) {
     for (const double factor : {-1.0, 2.0}) {
         SCOPED_TRACE(factor);
         Mesh mesh(Shapes::Box({4.0, 4.0, 1.0}));
-        EXPECT_TRUE(RedoWithoutHarm(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>& stays, Thermometer*) {
+        EXPECT_TRUE(IsHarmlessInTheEnd(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>& stays, Thermometer*) {
             for (MeshVertex* const v : mesh.GetVertices())
                 if (stays.empty() || !stays[v->TableIndex]) v->Position.z *= factor;
         }));
@@ -151,7 +152,7 @@ TEST(RedoWithoutHarm, PlatesInTheSamePlaceHaveLostNothing) {
     const GPolyhedron plate = Shapes::Box({4.0, 4.0, 1.0});
     Mesh mesh(Shapes::Together(Shapes::Together(plate, plate), Shapes::Moved(plate, {40.0, 0.0, 0.0})));
     int calls = 0;
-    EXPECT_TRUE(RedoWithoutHarm(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>&, Thermometer*) {
+    EXPECT_TRUE(IsHarmlessInTheEnd(mesh, {.KeepsVolume = true}, [&](const std::vector<bool>&, Thermometer*) {
         if (++calls > 4) return;  // until then, the third plate is flattened
         for (MeshVertex* const v : mesh.GetVertices())
             if (v->Position.x > 20.0) v->Position.z *= 0.5;
