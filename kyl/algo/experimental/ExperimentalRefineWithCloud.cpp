@@ -37,14 +37,15 @@ public:
 
     void Unselect(MeshVertex& v) override { Refine::Unselect(v); }
 
-    void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, bool, Thermometer* progress) override {
+    void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, GCloud* innerCloud,
+             Thermometer* progress) override {
         Refine::ComputeTriInfo(m_Mesh);
         m_Mesh.SetAttribFreeEdge();
         {
             // Both its halves anew: flips and splits reach unselected triangles too.
             Data::Primitive::TriangleOctreeWithSelection octree(m_Handle);
             Refine(&cloud, &m_Mesh, &octree, /*rejectBorderPoints=*/!borderCloud, distance, m_In.CosAngleMax,
-                   borderCloud, nullptr, progress)
+                   borderCloud, innerCloud, progress)
                 .ProjCloudOnPoly(/*unselectUncovered=*/true);
         }
         Deformation::Refinement::MoveWithoutCrossings(

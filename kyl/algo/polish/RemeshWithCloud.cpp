@@ -61,7 +61,8 @@ public:
         v.SetAttribInternal(1);
     }
 
-    void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, bool isFirst, Thermometer* progress) override {
+    void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, GCloud* innerCloud,
+             Thermometer* progress) override {
         m_Mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);  // now, so that the records stay at their vertices' indices
         KylRefine::NormalTriCompute(m_Mesh, nullptr);
         m_Mesh.SetAttribFreeEdge();
@@ -69,8 +70,8 @@ public:
         {
             auto octree = SearchForPoints();
             KylRefine(&cloud, &m_Mesh, &octree, /*rejectBorderPoints=*/!borderCloud, distance, m_In.CosAngleMax,
-                      borderCloud, nullptr, progress)
-                .ProjCloudOnPoly(/*unselectUncovered=*/true, /*markUncoveredInternal=*/isFirst);
+                      borderCloud, innerCloud, progress)
+                .ProjCloudOnPoly(/*unselectUncovered=*/true, /*markUncoveredInternal=*/innerCloud != nullptr);
         }
         Deformation::Refinement::MoveWithoutCrossings(
             m_Mesh, [&] { KylRefine::Deform(&m_Mesh, m_In.Borders); }, progress);

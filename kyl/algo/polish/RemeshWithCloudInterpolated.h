@@ -46,7 +46,8 @@ struct RemeshWithCloudInterpolated {
         // The splitting stops there, wherever it has got to: the budget isn't spread evenly. Growing borders may add
         // more.
         std::int32_t MaximalNumberOfTriangle = 1'000'000;
-        // Points farther from the mesh don't count. 0: the mean length of its edges; none: all count, stray ones too.
+        // Points farther from the mesh don't count. 0: the mean length of its edges; none: all count, stray ones too,
+        // and a scan that shows more than the mesh has may draw it out.
         std::optional<double> DistanceWrongPoint = {};
         // Between a point's scanning direction and its triangle's normal; only if all points have such a direction.
         std::optional<Unit::Radian> MaxAngle = {};

@@ -1,8 +1,8 @@
 // A round evens the mesh out, pulls it onto the cloud, smooths away what is no more than the cloud's noise, and halves
 // the edges that still bend too much. Vertices without such an edge are done, and the points around them leave the
 // cloud: so later rounds work only where the detail is, and the last one is that which keeps no point. Smoothing takes
-// some of the shape along each time, and new vertices lie on curves: so at the end, all are pulled onto the whole
-// cloud.
+// some of the shape along each time, and new vertices lie on curves: so at the end, all are pulled onto the cloud
+// once more.
 #include "kyl/algo/deformation/refine/RefineRounds_internal.h"
 
 #include <algorithm>
@@ -108,7 +108,7 @@ private:
         for (std::size_t round = 1; round < RoundShares.size() && left->GetNumber() > 0; ++round)
             left = LaterRound(*left, round);
         if (m_Resting.size() < m_Mesh.GetVertexCount())
-            for (int pull = 0; pull < LastPulls; ++pull) Settle(cloud);
+            for (int pull = 0; pull < LastPulls; ++pull) Settle();
     }
 
     std::unique_ptr<GCloud> FirstRound(const GCloud& cloud, bool grows) {
@@ -150,13 +150,13 @@ private:
         return part;
     }
 
-    void Settle(const GCloud& cloud) {
+    void Settle() {
         GPolyhedron& mesh = m_Mesh.Convert();
         mesh.SetAttribFreeEdge();
         Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
         Thermometer progress(LastPullShare, m_In.ProgressBar);
         const bool areBordersFixed = m_In.Borders == KylRefine::FixedBorders;
-        Refinement::Settle({.Cloud = &cloud,
+        Refinement::Settle({.Cloud = &m_OnMesh,
                             .Poly = &mesh,
                             .Search = &octree,
                             .RejectBorderPoints = true,
@@ -188,7 +188,8 @@ private:
         GCloud beyondBorders;
         {
             Thermometer projecting(RoundShares[round].Projection, m_In.ProgressBar);
-            m_Steps.Fit(cloud, m_Distance, grows ? &beyondBorders : nullptr, isFirst, &projecting);
+            m_Steps.Fit(cloud, m_Distance, grows ? &beyondBorders : nullptr, isFirst ? &m_OnMesh : nullptr,
+                        &projecting);
         }
         std::unique_ptr<GCloud> left(cloud.GetClone());
         double noiseSum = 0.0;
@@ -270,6 +271,7 @@ private:
         m_Mesh.DeleteTriangles(judge.FindTwisted(m_Mesh.Convert(), &onlyForStop));  // grown through another part
         KeepEdgesBetweenStaying();
         left |= beyondBorders;
+        m_OnMesh |= beyondBorders;
         Advance();
         return true;
     }
@@ -300,6 +302,7 @@ private:
     Steps& m_Steps;
     General::ThermProgress m_Progress;
     const GCloud* m_Cloud = nullptr;  // the whole one
+    GCloud m_OnMesh;  // less what lay beyond borders, which would draw out a surface that now leans there
     double m_AverageEdge = 0.0, m_Distance = 0.0;
 };
 

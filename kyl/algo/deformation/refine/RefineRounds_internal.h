@@ -57,7 +57,8 @@ public:
     virtual void Unselect(MeshVertex& v) = 0;  // for good: it stays, and so do its edges to others like it
 
     // Projects, moves the vertices and gives them their types. With a border cloud, points beyond free borders count.
-    virtual void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, bool isFirst,
+    // The first time, there is a cloud for the others.
+    virtual void Fit(const GCloud& cloud, double distance, GCloud* borderCloud, GCloud* innerCloud,
                      Thermometer* progress) = 0;
     virtual void RegenCloud(GCloud& clone, bool keepBorder, double& noiseSum, int& noiseCount) = 0;
     virtual int GrowBorders(GCloud& borderCloud, double distance, double averageEdge) = 0;

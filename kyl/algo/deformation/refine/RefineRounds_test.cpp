@@ -441,6 +441,12 @@ TYPED_TEST(RefineRounds, BordersStayMoveOrGrow) {
 }
 
 // Beside the rim of a thin plate, the points of its other side are near, too.
+TYPED_TEST(RefineRounds, ASheetStaysWithinItsBorderWhereTheScanGoesOn) {
+    const auto waves = [](double x, double y) { return 0.8 * std::sin(x / 3) * std::cos(y / 4); };
+    const Mesh mesh = this->Refined(Shapes::Sheet(8, 16), {.Cloud = Ground(0, 16, waves), .DeviationError = 0.02});
+    for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_LT(v->Position.x, 8.1);
+}
+
 TYPED_TEST(RefineRounds, BordersGrowWhereTheMeshWouldNotCrossItself) {
     const GVector3 size{0.1, 1.0, 1.0};
     Mesh plate = Shapes::Box(size, 7);
@@ -516,7 +522,7 @@ struct FailingSteps : Deformation::Refinement::Steps {
     void Begin() override { Calls += "begin "; }
     void UnselectFar(const GCloud&, double) override { Calls += "unselect "; }
     void Unselect(MeshVertex& v) override { v.SetAttribSelect(0); }
-    void Fit(const GCloud&, double, GCloud* borderCloud, bool, Thermometer*) override {
+    void Fit(const GCloud&, double, GCloud* borderCloud, GCloud*, Thermometer*) override {
         Calls += borderCloud ? "fit-beyond " : "fit ";
         if (borderCloud) *borderCloud = Ball(10).Convert();
     }
@@ -604,7 +610,7 @@ struct StepsInACorner : FailingSteps {
         for (MeshVertex* const v : Target.GetVertices()) v->SetAttribSelect(v->Position.x < 3 && v->Position.y < 3);
     }
     bool MovesSelectedOnly() const override { return true; }
-    void Fit(const GCloud& cloud, double, GCloud*, bool, Thermometer*) override {
+    void Fit(const GCloud& cloud, double, GCloud*, GCloud*, Thermometer*) override {
         PointCounts.push_back(cloud.GetNumber());
     }
     void RegenCloud(GCloud& clone, bool, double&, int&) override {
