@@ -19,12 +19,13 @@
 // strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller
 // MaxDistance gives a closer result, where the fit seeks a scale, lacks a freedom, or goes onto a polyline.
 //
-// On a plane, a tube or a ball nothing holds components along the surface. There they keep the place where they start,
-// whatever the noise says; and so does what only details below the noise would hold, such as the ripples of a heap in
-// two sparse scans, whose normals are rough. Where the fit can't slide, as with a scale, a lacking freedom or
-// polylines, noise may still move them: hold what is known with the freedoms below. Two clouds that share only a flat
-// face or two may still slide along them, by up to a spacing of their points or so; and a flat part by some spacings,
-// if it was scanned from above, without its walls.
+// On a plane, a tube or a ball nothing holds components along the surface. Nor does anything hold a part along its
+// table if it was scanned from straight above: however high its ribs are, no point lies on their walls. There
+// components keep the place where they start, whatever the noise says; and so does what only details below the noise
+// would hold, such as the ripples of a heap in two sparse scans, whose normals are rough. Where the fit can't slide, as
+// with a scale, a lacking freedom or polylines, noise may still move them: hold what is known with the freedoms below.
+// Two clouds that share only a flat face or two may still slide along them, by up to a spacing of their points or so;
+// and a part by some spacings, if it was scanned without its walls.
 //
 // A component that hardly overlaps its partner may wander far off, and still give Success. Its RMS deviation is then
 // some times that of the others: scans from all around an object want AllTogether.
