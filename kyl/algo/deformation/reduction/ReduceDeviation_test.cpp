@@ -181,6 +181,7 @@ TEST(ReduceDeviation, AsksForNoUnit) {
     };
     Testing::ExpectSameInAnyUnit(Shapes::Torus(), reduced);
     Testing::ExpectSameWhenSmall(Shapes::Torus(), reduced);
+
 }
 
 TEST(ReduceDeviation, StatisticsHoldForLargeDeviations) {
@@ -294,16 +295,27 @@ TEST(ReduceDeviation, PushesNoSurfaceThroughAnother) {
     EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
 }
 
-// The flat plate ends in a round hole just before the rod: an edge that cuts across the rim would run through it.
+// The plate ends in a round hole before the rod: an edge that cuts across the rim would run through it.
 TEST(ReduceDeviation, ARimKeepsOutOfWhatStandsInTheHole) {
-    const GPolyhedron plate = Shapes::Mapped(Shapes::Tube(1.0, 1.0, 90, 8), [](const GPointDouble& p) {
+    const GPolyhedron sheet = Shapes::Mapped(Shapes::Tube(1.0, 1.0, 90, 8), [](const GPointDouble& p) {
         const double radius = 10.0 + 20.0 * p.z;
         return GPointDouble(radius * p.x, radius * p.y, 0.0);
     });
-    const GPolyhedron rod = Shapes::Moved(Shapes::Tube(9.8, 20.0, 90, 40), {0.0, 0.0, -9.7});
-    const GPolyhedron mesh = Reduced(Shapes::Together(plate, rod), {.Deviation = 0.6, .ReduceOnFreeEdges = true});
-    EXPECT_LT(mesh.Triangles.size(), 200u);
-    EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
+    const GPolyhedron thick = Shapes::Mapped(Shapes::Torus(20.0, 1.0, 90, 16), [](const GPointDouble& p) {
+        const double radius = std::hypot(p.x, p.y), across = radius - 20.0;
+        const double scale = 1.0 / std::max(std::abs(across), std::abs(p.z));  // from the round section to a square
+        const double stretch = (20.0 + 10.0 * scale * across) / radius;
+        return GPointDouble(stretch * p.x, stretch * p.y, scale * p.z);
+    });
+    const auto expectClear = [](const GPolyhedron& plate, double rodRadius, const ReduceDeviation::Input& input) {
+        const GPolyhedron rod = Shapes::Moved(Shapes::Tube(rodRadius, 20.0, 90, 40), {0.0, 0.0, -9.7});
+        const GPolyhedron mesh = Reduced(Shapes::Together(plate, rod), input);
+        EXPECT_LT(mesh.Triangles.size(), 600u);
+        EXPECT_FALSE(mesh.HasSelfIntersection(nullptr, nullptr));
+    };
+    expectClear(sheet, 9.8, {.Deviation = 0.6, .ReduceOnFreeEdges = true});
+    expectClear(sheet, 9.0, {.Deviation = 0.01, .ReduceOnFreeEdges = true, .FreeEdgeDeviation = 2.0});
+    expectClear(thick, 9.0, {.Deviation = 0.01, .SharpEdgeDeviation = 2.0, .SharpEdgeAngle = Unit::Radian{0.7}});
 }
 
 // The care that other parts need doesn't hold the faces that lie on each other.

@@ -163,7 +163,9 @@ void Reduce_Internal::Clear() {
 // edit.
 void Reduce_Internal::KeepClear() {
     StopGauge onlyForStop(m_Input.ProgressBar);
-    const double reach = LargestDeparture * (m_Input.Deviation + m_Accuracy);
+    const double farthest = std::max(
+        {m_Input.Deviation, m_Input.FreeEdgeDeviation.value_or(0.0), m_Input.SharpEdgeDeviation.value_or(0.0)});
+    const double reach = LargestDeparture * (farthest + m_Accuracy);
     m_NarrowPlaces = std::make_unique<Data::Surface::Details::BoxTree>(
         Data::Surface::Details::BoxNarrowPlaces(Convert(), reach, &onlyForStop));
     if (m_NarrowPlaces->CountTriangles() > 0)
