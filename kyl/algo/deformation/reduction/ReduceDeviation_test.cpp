@@ -182,6 +182,8 @@ TEST(ReduceDeviation, AsksForNoUnit) {
     Testing::ExpectSameInAnyUnit(Shapes::Torus(), reduced);
     Testing::ExpectSameWhenSmall(Shapes::Torus(), reduced);
 
+    const GPolyhedron tiny = Shapes::GriddedCube(32, 2e-4);  // with edges below the absolute accuracy
+    EXPECT_LT(Reduced(tiny, {.Deviation = 1e-7}).Triangles.size(), 50u);
 }
 
 TEST(ReduceDeviation, StatisticsHoldForLargeDeviations) {

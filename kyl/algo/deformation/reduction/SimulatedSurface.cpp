@@ -8,11 +8,9 @@
 #include <limits>
 
 #include "kyl/data/extradata/ReduceExtraData.h"
-#include "kyl/math/geometry/Distance.h"
+#include "kyl/data/surface/edit/LocalEdits_internal.h"
 
 namespace kyl::Algo::Deformation {
-
-using Math::Distance::SquareDistPtLine3D;
 
 namespace {
 
@@ -52,8 +50,10 @@ inline double SimulatedTriangle::LowerBound(const GPointDouble& p) const {
 double SimulatedTriangle::SquareDistance(const GPointDouble& p) const {
     const GVector3 q = p - m_Origin;
     if (Beside(q) < 0.0) return Dot(m_Normal, q) * Dot(m_Normal, q);
-    return std::min({SquareDistPtLine3D(p, Corner(0), Corner(1)), SquareDistPtLine3D(p, Corner(1), Corner(2)),
-                     SquareDistPtLine3D(p, Corner(2), Corner(0))});
+    const auto toEdge = [&](const GPointDouble& a, const GPointDouble& b) {  // however short it is
+        return (p - a - Data::Surface::ShareAt(a, b, p) * (b - a)).SquareLength();
+    };
+    return std::min({toEdge(Corner(0), Corner(1)), toEdge(Corner(1), Corner(2)), toEdge(Corner(2), Corner(0))});
 }
 
 const SimulatedTriangle* SimulatedSurface::FindNearest(const GPointDouble& p, double squareLimit) const {
