@@ -80,6 +80,39 @@ TEST(SubdivideMesh, FoldsNoTriangleOntoTheTopOfACone) {
         for (const Triangle* const n : t->Neighbor) EXPECT_GT(Dot(t->GetNormal(1), n->GetNormal(1)), -0.5);
 }
 
+// Where slivers turn away beside each other, a split can cross what lies around it.
+TEST(SubdivideMesh, TheLongStripsOfARoundedEdgeDoNotComeToCross) {
+    const std::vector<GPointDouble> points{{0, 0, 13},
+                                           {0, -76, 6},
+                                           {0, 178, 6},
+                                           {0, 178, 13},
+                                           {-34, 154, 13},
+                                           {-39, 152, 0},
+                                           {-37.5, 153, 0},
+                                           {-6.5, 0, 0},
+                                           {-37, 154, 0},
+                                           {-6.35, 178, 0},
+                                           {-71, 0, 0},
+                                           {0, -76, 5},
+                                           {-0.2, 177.8, 4.7},
+                                           {-0.9, -76, 3},
+                                           {-1, 177.8, 3},
+                                           {-1.85, -76, 1.85},
+                                           {-2, 177.85, 2},
+                                           {-3.175, -76.17, 0.85},
+                                           {-3.18, 177.83, 0.85},
+                                           {-4.7, -76.17, 0.2},
+                                           {-4.7, 177.83, 0.216}};
+    const std::vector<Shapes::Corners> triangles{{0, 1, 2},    {0, 2, 3},    {4, 0, 3},    {5, 6, 7},    {7, 6, 8},
+                                                 {7, 8, 9},    {7, 10, 5},   {2, 1, 11},   {2, 11, 12},  {12, 11, 13},
+                                                 {12, 13, 14}, {14, 13, 15}, {14, 15, 16}, {16, 15, 17}, {16, 17, 18},
+                                                 {18, 17, 19}, {18, 19, 20}, {20, 19, 7},  {20, 7, 9}};
+    Mesh mesh = Shapes::FromArrays(points, triangles);
+    const Data::Surface::Details::HarmJudge judge(mesh.Convert(), 1.0);
+    EXPECT_EQ(Subdivide(mesh, {.SizeMax = 10.0, .PreserveGeometry = true}), Success);
+    EXPECT_TRUE(judge.FindTwisted(mesh.Convert()).empty());
+}
+
 double LongestEdge(const Mesh& mesh) {
     double longest = 0.0;
     for (const Triangle* const t : mesh.GetTriangles()) longest = std::max(longest, t->LongestEdge());

@@ -178,8 +178,8 @@ public:
         return verdict;
     }
 
-    // Whether triangles of the plan that was prepared last would lie on their neighbours, or cross those in a search,
-    // which may be null. If not, those that make way are out of the search.
+    // Whether triangles of the plan that was prepared last would lie on their neighbours, or, with a search, cross
+    // those or any in it. If not, the ones that make way are out of the search.
     bool WouldTangle(MeshVertex& v, Data::Primitive::TriangleSearchOctree* search) const {
         std::deque<Triangle> foreseen;
         const ScopeBase forget([&foreseen] {  // else the end of these triangles would show in the mesh
@@ -200,7 +200,7 @@ public:
                     leaving.push_back(record.InnerTriangle);
             }
         }
-        around.insert(around.end(), made.begin(), made.end());
+        around.insert(around.begin(), made.begin(), made.end());
         for (Triangle* const t : made)
             for (int k = 0; k < 3; ++k)
                 for (Triangle* const other : around) {
@@ -211,7 +211,7 @@ public:
         if (Data::Surface::Details::HasFold(made)) return true;
         if (!search) return false;
         for (Triangle* const t : leaving) search->RemoveTriangle(t);
-        if (!Data::Surface::iS3_IntersectionTriTri::DoesAnyCross(made, made.size(), *search)) return false;
+        if (!Data::Surface::iS3_IntersectionTriTri::DoesAnyCross(around, made.size(), *search)) return false;
         for (Triangle* const t : leaving) search->InsertTriangle(t);
         return true;
     }
@@ -318,7 +318,6 @@ void TriangleSplit::KeepSheetsApart(GPolyhedron& mesh, General::Thermometer* onl
     };
     auto places =
         Data::Surface::Details::BoxNarrowPlaces(mesh, MostHeight * std::sqrt(m_SquareMaximum), onlyForStop, isBent);
-    if (places.CountTriangles() == 0) return;
     auto octree = std::make_unique<OctreeOfPlaces>(mesh, std::move(places));
     m_Narrow = octree.get();
     mesh.ExchangeOptimStruct(std::move(octree));
