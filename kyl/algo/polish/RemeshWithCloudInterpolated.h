@@ -46,14 +46,15 @@ struct RemeshWithCloudInterpolated {
         // The splitting stops there, wherever it has got to: the budget isn't spread evenly. Growing borders may add
         // more.
         std::int32_t MaximalNumberOfTriangle = 1'000'000;
-        // Points farther from the mesh don't count. 0: the mean length of its edges; none: all count, stray ones too,
-        // and a scan that shows more than the mesh has may draw it out.
+        // Points farther from the mesh don't count. 0: the mean length of its edges; none: all count, stray ones too.
+        // Give it where a scan shows more than the mesh has, such as another part: that would draw out the surface.
         std::optional<double> DistanceWrongPoint = {};
         // Between a point's scanning direction and its triangle's normal; only if all points have such a direction.
         std::optional<Unit::Radian> MaxAngle = {};
         bool MoveFreeBorders = false;  // else their vertices stay, and their edges whole
         // They move, and the mesh grows onto the points beyond them, but not where it would come to cross itself.
-        // Without a distance, it also spans what lies between far points.
+        // Without a distance, it also spans what lies between far points. Sides of only two triangles beside a border
+        // may be lost there: subdivide them first.
         bool ExtendFreeBorders = false;
         // Else vertices stay that have no point within DistanceWrongPoint, and then all others take part. With it, or
         // without a distance, vertices stay that come unselected. Without it, vertices also stay in parts that weren't
