@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <random>
 #include <set>
 #include <utility>
 
@@ -86,6 +88,20 @@ TEST(MergeMeshes, TheSolidFacesAsMostOfItsFaces) {
                 SCOPED_TRACE(testing::PrintToString(std::tuple(cells, a, b)));
                 ExpectSolid(Merged({Faces(cells, {a, b}), Mode::StitchFreeBorders}).at(0));
             }
+        }
+    }
+}
+
+TEST(MergeMeshes, SolidsThatTouchStayWholeInAnyOrder) {
+    Shapes::Arrays cubes =
+        Shapes::ToArrays(Shapes::Together(Shapes::GriddedCube(2), Shapes::GriddedCube(2, 1.0, {1, 0, 0})));
+    for (unsigned seed = 0; seed < 8; ++seed) {
+        std::ranges::shuffle(cubes.triangles, std::mt19937(seed));
+        const std::vector<Mesh> merged = Merged({{Shapes::FromArrays(cubes.points, cubes.triangles)}});
+        ASSERT_EQ(merged.size(), 2u);
+        for (const Mesh& cube : merged) {
+            ExpectSolid(cube);
+            EXPECT_NEAR(cube.ComputeVolume(), 1.0, 1e-9);
         }
     }
 }

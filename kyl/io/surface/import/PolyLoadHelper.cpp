@@ -123,6 +123,7 @@ public:
         } else {
             m_MayReduce = deviation && *deviation >= 0.0;
             AddOneByOne(progress);
+            if (m_AreSolids) SeparateSolids();
             if (!m_IsReducing) SelectInnerTriangles(Piece());
         }
         if (!(m_Parameters.Flags & CountOnly)) m_Result.Code += m_Source.ErrorCount;
@@ -155,6 +156,10 @@ private:
             TriangleSoup places;
             m_Source.TakeAll(places, nullptr);
             needless = FindNeedless(places, progress);
+            Remove(places, needless);
+            Remove(places, FindUnusable(places));
+            m_AreSolids =
+                !m_MayReduce && !m_Parameters.TriangleStep && !LinkSoup(places, true) && AreSolidsSideBySide(places);
         }
         auto nextNeedless = needless.begin();
         MeshVertex corners[3];
@@ -232,17 +237,18 @@ private:
         } else {
             m_AreSolids = AreSolidsSideBySide(soup);
             AddOneByOne(soup);
-            const auto hasFreeEdge = [](const Triangle* t) { return std::ranges::count(t->Neighbor, nullptr) > 0; };
-            if (m_AreSolids &&  // which came one by one are linked as they should
-                (std::ranges::any_of(Piece().Triangles, hasFreeEdge) || HasLinkRunningOneWay(Piece())))
-                RelinkCrowdedEdges(Piece(), true, true);
-            if (m_AreSolids && m_Type <= 0) SeparateSolids();
+            if (m_AreSolids) SeparateSolids();
             SelectInnerTriangles(Piece());
         }
     }
 
-    // Each gets vertices of its own.
+    // Links each by itself, and gives it vertices of its own.
     void SeparateSolids() {
+        const auto hasFreeEdge = [](const Triangle* t) { return std::ranges::count(t->Neighbor, nullptr) > 0; };
+        // Those that came one by one are linked as they should.
+        if (std::ranges::any_of(Piece().Triangles, hasFreeEdge) || HasLinkRunningOneWay(Piece()))
+            RelinkCrowdedEdges(Piece(), true, true);
+        if (m_Type > 0) return;  // values belong to vertices
         std::uint32_t made = Details::SeparateFans(Piece(), Details::FanOf::Links);
         if (!m_Cloud) return;
         for (const auto& vertices = Piece().Vertices; made > 0; --made)
@@ -250,13 +256,19 @@ private:
     }
 
     // Mostly there are none or few.
-    void RemoveUnusable(TriangleSoup& soup) {
-        const auto place = [&](std::size_t t, std::size_t k) { return soup.GetPlace(soup.GetPoint(3 * t + k)); };
-        const std::vector<std::size_t> unusable = FindAll(soup.GetTriangleCount(), [&](std::size_t t) {
-            return FindFlaw(place(t, 0), place(t, 1), place(t, 2)) != Flaw::None;
+    static std::vector<std::size_t> FindUnusable(const TriangleSoup& soup) {
+        return FindAll(soup.GetTriangleCount(), [&](std::size_t t) {
+            return FindFlaw(PlaceOf(soup, 3 * t), PlaceOf(soup, 3 * t + 1), PlaceOf(soup, 3 * t + 2)) != Flaw::None;
         });
-        for (const std::size_t t : unusable) IsUsable(place(t, 0), place(t, 1), place(t, 2));
+    }
+    void RemoveUnusable(TriangleSoup& soup) {
+        const std::vector<std::size_t> unusable = FindUnusable(soup);
+        for (const std::size_t t : unusable)
+            IsUsable(PlaceOf(soup, 3 * t), PlaceOf(soup, 3 * t + 1), PlaceOf(soup, 3 * t + 2));
         Remove(soup, unusable);
+    }
+    static GPointDouble PlaceOf(const TriangleSoup& soup, std::size_t corner) {
+        return soup.GetPlace(soup.GetPoint(corner));
     }
 
     static void Remove(TriangleSoup& soup, const std::vector<std::size_t>& triangles) {  // in ascending order
