@@ -8,7 +8,7 @@
 #include "kyl/algo/fusion/stitch/iS3_FusionOverlap_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
-#include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
+#include "kyl/algo/polish/reorganize/ReorganizeWithin_internal.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
@@ -69,15 +69,13 @@ void ReshapeZone(Mesh& mesh, const Rings& rings, const StitchMeshes::Input& opti
     for (MeshVertex* const v : CoreOf(mesh).Vertices) v->SetAttribSelect(rings[v->TableIndex] <= BesideSeam);
 
     // Both are held to the tolerance, or they would cut off corners.
-    using Reorganize = Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>;
-    using Polish::MeshSmoothing;
+    using Polish::MeshSmoothing, Polish::ReorganizeRecords;
     const bool isThorough = options.ReorganizeSewingZone;
-    const Reorganize::Input flips{.MaxIteration = isThorough ? 5u : 2u,
-                                  .NeighborLevel = isThorough ? 1u : 0u,
-                                  .MinTriangleAngle = Unit::Radian(1.0471975511965976e-3),  // 0.06 degrees
-                                  .MaxDistance = options.ToleranceDistance,
-                                  .Thermo = progress};
-    if (Reorganize::Compute(flips, {zone}).ExitCode == Reorganize::ExitCode::Interrupted)
+    const ReorganizeRecords::Input flips{.MaxIteration = isThorough ? 5u : 2u,
+                                         .NeighborLevel = isThorough ? 1u : 0u,
+                                         .MinTriangleAngle = Unit::Radian(1.0471975511965976e-3),  // 0.06 degrees
+                                         .Thermo = progress};
+    if (Polish::ReorganizeWithin(options.ToleranceDistance, flips, zone) == ReorganizeRecords::ExitCode::Interrupted)
         throw Exception::E_Exception("The sewing zone couldn't be reorganised.");
     if (!options.ModifySewingZone) return;
     const MeshSmoothing::Input smoothing{.Intensity = 2,

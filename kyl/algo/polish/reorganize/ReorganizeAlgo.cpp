@@ -14,6 +14,7 @@
 
 #include "kyl/algo/polish/reorganize/BorderLinks_internal.h"
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/ReorganizeWithin_internal.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
@@ -208,24 +209,32 @@ ExitCode ReorganiseByPatches(Triangles triangles, const FlipRules& rules, std::v
     return startsAgainst && AnyFacesAway(list, *rules.Direction) ? ExitCode::DirectionNotMet : ExitCode::Success;
 }
 
+ExitCode Run(const ReorganizeRecords::Input& in, Triangles triangles, double mostMoved,
+             std::vector<Triangle*>* updated) {
+    const FlipRules rules{in.MaxIteration, in.NeighborLevel, std::sin(in.MinTriangleAngle.Value),
+                          in.Direction.equals({}) ? nullptr : &in.Direction, mostMoved};
+    return RunAlgorithm(ExitCode::Interrupted, ReorganiseByPatches, triangles, rules, updated, in.Thermo);
+}
+
 }  // namespace
 
 template <class Range>
 Result<ReorganizeRecords::Output, ExitCode> ReorganizeAlgo<Range>::Compute(const Input& iParam, const InOut& ioParam) {
     KYL_TRACE(iParam.MaxIteration, iParam.NeighborLevel, iParam.MinTriangleAngle, iParam.Direction,
               iParam.FillUpdatedTriangles, iParam.Thermo);
-    const FlipRules rules{iParam.MaxIteration, iParam.NeighborLevel, std::sin(iParam.MinTriangleAngle.Value),
-                          iParam.Direction.equals({}) ? nullptr : &iParam.Direction, iParam.MaxDistance};
     Output output;
-    const ExitCode exitCode =
-        RunAlgorithm(ExitCode::Interrupted, ReorganiseByPatches, Triangles(ioParam.Triangles), rules,
-                     iParam.FillUpdatedTriangles ? &output.UpdatedTriangles : nullptr, iParam.Thermo);
+    const ExitCode exitCode = Run(iParam, Triangles(ioParam.Triangles), NoLimit,
+                                  iParam.FillUpdatedTriangles ? &output.UpdatedTriangles : nullptr);
     return {std::move(output), exitCode};
 }
 
 template class ReorganizeAlgo<Data::Surface::IteratorDetails::MeshRangeImpl<Triangle, 0>>;
 template class ReorganizeAlgo<Collection::Span<Triangle*>>;
 template class ReorganizeAlgo<Collection::Span<Triangle* const>>;
+
+ExitCode ReorganizeWithin(double distance, const ReorganizeRecords::Input& in, Triangles triangles) {
+    return Run(in, triangles, distance, nullptr);
+}
 
 short Reorganize(Triangles triangles, unsigned maximumPasses, unsigned neighbourLevel, double minimumAngle,
                  std::vector<Triangle*>* updated, Thermometer* progress, const GVector3* direction) {

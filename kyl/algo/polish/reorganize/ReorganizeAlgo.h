@@ -11,7 +11,6 @@
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <vector>
 
 #include "kyl/data/surface/MeshRange.h"
@@ -42,10 +41,8 @@ struct ReorganizeRecords {
         std::uint32_t MaxIteration = 10;  // passes over the triangles; they end sooner when nothing changes any more
         std::uint32_t NeighborLevel =
             2;  // so many flips in a row may make things worse, if the next ones make up for it
-        Unit::Radian MinTriangleAngle{1.0471975511965978e-4};          // at the ends of a new edge
-        Math::Algebra::GVector3 Direction = {};                        // that new triangles face; null: any
-        double MaxDistance = std::numeric_limits<double>::infinity();  // that flips may move the surface; here and
-                                                                       // there twice that
+        Unit::Radian MinTriangleAngle{1.0471975511965978e-4};  // at the ends of a new edge
+        Math::Algebra::GVector3 Direction = {};                // that new triangles face; null: any
         bool FillUpdatedTriangles = false;
         General::Thermometer* Thermo = nullptr;
     };

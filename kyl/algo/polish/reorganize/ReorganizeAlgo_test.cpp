@@ -9,6 +9,7 @@
 #include <set>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
+#include "kyl/algo/polish/reorganize/ReorganizeWithin_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -70,7 +71,7 @@ TEST(ReorganizeAlgo, FlipsMoveTheSurfaceNoFartherThanAsked) {
     for (const double distance : {0.09, 0.11}) {
         GPolyhedron bent = Rhombi(1);
         for (const unsigned v : {1, 2}) bent.Vertices[v]->Position.z = 0.1;  // at the ends of its short diagonal
-        OfMesh::Compute({.MaxDistance = distance}, {bent.GetTriangles()});
+        ReorganizeWithin(distance, {}, CoreOf(bent).Triangles);
         EXPECT_EQ(CountLong(bent), distance < 0.1 ? 2 : 0);
     }
 }
