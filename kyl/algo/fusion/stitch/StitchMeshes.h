@@ -37,7 +37,7 @@ public:
         // Either of these two flips edges within two rings of the seam, and places the vertices there between the two
         // surfaces. That wears off sharp edges by up to the tolerance, and in places twice that. Without them the
         // seam has the thin triangles that cutting leaves.
-        bool ModifySewingZone = false;        // smooths there, too
+        bool ModifySewingZone = false;        // smooths there, too, unless its flips would make triangles cross
         bool ReorganizeSewingZone = false;    // flips more thoroughly
         bool MeanOverlappingSurface = false;  // in all the overlap, the base moves half way to the other mesh
         // Set: only what faces alike overlaps, so the two sides of a thin wall stay apart. Else the meshes are first

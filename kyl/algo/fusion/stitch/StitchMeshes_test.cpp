@@ -264,6 +264,24 @@ TEST(StitchMeshes, RaggedHalvesOfABallCloseIt) {
     }
 }
 
+// There smoothing refuses, since its flips would make the two sides cross.
+TEST(StitchMeshes, AThinPlateIsStitchedWhereItCannotBeSmoothed) {
+    const GPolyhedron plate = Shapes::Box({12.0, 12.0, 1.0}, 6);
+    for (const double tolerance : {0.6, 1.2}) {
+        Random random(73);
+        const auto half = [&](double side) {
+            return Shapes::Without(
+                plate, [&](const GPointDouble& p) { return side * (p.x - 6.0) > 1.0 + random.Number(-0.5, 0.5); });
+        };
+        const auto scanned = [&](const GPointDouble& p) {
+            const auto noise = [&] { return random.Number(-0.3, 0.3); };
+            return p + GVector3(noise(), noise(), noise());
+        };
+        const Mesh base = half(1.0);
+        ExpectSolid(Stitched(base, Shapes::Mapped(half(-1.0), scanned), Options(11, tolerance)));
+    }
+}
+
 // Their outlines run side by side, and slivers may stay between them.
 TEST(StitchMeshes, AThinStripAtTheOutlineIsNoOpenSeam) {
     const GPolyhedron sheet = Shapes::Sheet(20, 20, [](double x, double) { return std::sin(0.3 * x); });

@@ -16,6 +16,7 @@
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Scope.h"
 
 namespace kyl::Algo::Fusion::Stitch {
@@ -82,8 +83,8 @@ void ReshapeZone(Mesh& mesh, const Rings& rings, const StitchMeshes::Input& opti
                                          .MaxDistance = options.ToleranceDistance,
                                          .NeighborLevel = isThorough ? std::optional(2u) : std::nullopt,
                                          .Thermo = progress};
-    if (MeshSmoothing::Compute(smoothing, {mesh}) != MeshSmoothing::ExitCode::Success)
-        throw Exception::E_Exception("The sewing zone couldn't be smoothed.");
+    MeshSmoothing::Compute(smoothing, {mesh});  // where its flips would make triangles cross, the mesh stays as it is
+    ThrowIfStopped(progress);
 }
 
 // The share of the overlapping mesh in the place of a vertex. It falls off from the seam: towards a half when a mean
