@@ -4,7 +4,7 @@
 // All happens on a copy of the triangles in reach, and the mesh gets its outcome.
 //
 // The search for crossings also gives triangles that only touch, as sheets do that were cut along their crossing. That
-// is no excuse for coming to cross.
+// is no excuse for coming to cross, or to lie on each other.
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 
 #include <algorithm>
@@ -137,11 +137,10 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     if (crossings.empty() && folds.empty()) return false;
 
     const auto isDeep = [&, depth = Rounding * part.GetMaxDimension()](const Pairs::value_type& pair) {
-        const auto cornersOf = [&](std::uint32_t i) {
-            const Triangle& t = *part.Triangles[i];
-            return std::array{t.Corner(0), t.Corner(1), t.Corner(2)};
-        };
-        return Data::Surface::Details::DoCrossDeeply(cornersOf(pair.first), cornersOf(pair.second), depth);
+        const Triangle &a = *part.Triangles[pair.first], &b = *part.Triangles[pair.second];
+        const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
+        return Data::Surface::Details::DoCrossDeeply(cornersOf(a), cornersOf(b), depth) ||
+               Data::Surface::Details::AreFolded(a, b);
     };
     const auto exchange = [&] {
         for (MeshVertex* const v : part.Vertices) std::swap(v->Position, former[v->TableIndex]);

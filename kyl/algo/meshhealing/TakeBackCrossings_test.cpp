@@ -9,6 +9,7 @@
 namespace kyl::Algo::MeshHealing::Details {
 namespace {
 
+using Data::Surface::Details::AreFolded;
 using Data::Surface::Details::FindFoldedPairs;
 using namespace Testing;
 
@@ -25,6 +26,19 @@ TEST(TakeBackCrossings, UnfoldsNeighboursThatLieOnEachOther) {
     EXPECT_TRUE(FindFoldedPairs(mesh).empty());
     EXPECT_GT(mesh.GetSurface(), 2.0);
     EXPECT_LT(mesh.GetSurface(), 3.0);  // no farther back than needed
+}
+
+// Two sheets were cut along their crossing, so each has its own vertices there.
+TEST(TakeBackCrossings, LaysNoSheetOnOneThatItTouches) {
+    GPolyhedron mesh =
+        Shapes::Together(Shapes::FromArrays({{0, 0, 0}, {2, 0, 0}, {1, 2, 0}, {1, -2, 0}}, {{0, 1, 2}, {1, 0, 3}}),
+                         Shapes::FromArrays({{0, 0, 0}, {2, 0, 0}, {1, 0, 2}, {1, 0, -2}}, {{0, 1, 2}, {1, 0, 3}}));
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
+    mesh.Vertices[6]->Position = {1.0, 1.0, 0.0005};
+    ASSERT_TRUE(AreFolded(*mesh.Triangles[0], *mesh.Triangles[2]));
+    TakeBackCrossings(mesh, places, nullptr);
+    EXPECT_FALSE(AreFolded(*mesh.Triangles[0], *mesh.Triangles[2]));
 }
 
 }  // namespace
