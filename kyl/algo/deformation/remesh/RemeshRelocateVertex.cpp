@@ -13,6 +13,7 @@
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/KnownPlaces_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/PackedLists_internal.h"
 
@@ -160,6 +161,19 @@ Places PlacesOf(const Mesh& mesh) {
     return places;
 }
 
+// The corner of a border draws all that lies beyond it, also vertices of another sheet, and edges of both could then
+// become one with three triangles. So a vertex goes back when it comes to the place of another.
+void TakeBackMeetings(Mesh& mesh, const Places& before) {
+    Partition::KnownPlaces formerPlaces, places;
+    for (const bool hasMoved : {false, true})
+        for (MeshVertex* const v : mesh.GetVertices()) {
+            const GPointDouble& former = before[v->TableIndex];
+            if ((v->Position != former) != hasMoved) continue;
+            const bool wasAlone = formerPlaces.Add(former);
+            if (!places.Add(v->Position) && wasAlone) v->Position = former;
+        }
+}
+
 // Moves that are sound one by one may turn a triangle over together, and so may the projection beside a rim. And a tiny
 // solid may shrink into a point. Then all corners of the triangle go back to where they were.
 void TakeBackFolds(Mesh& mesh, const Places& before) {
@@ -190,8 +204,10 @@ ExitCode RunWithoutNormals(const Input& iParam, Mesh& mesh) {
     ProgressStages stages(iParam.Thermo, {0.7, 0.2, 0.1});
     Relax(iParam, mesh, candidates, stages.Next());
     const bool isReferenceEmpty = iParam.ReferenceMesh && iParam.ReferenceMesh->IsEmpty();
-    if (iParam.ReferenceMesh && !isReferenceEmpty)
+    if (iParam.ReferenceMesh && !isReferenceEmpty) {
         PutOnSurface(mesh, before, *iParam.ReferenceMesh, iParam.UseSharpEdges, stages.Next());
+        TakeBackMeetings(mesh, before);
+    }
     TakeBackFolds(mesh, before);
     if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next());
     return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;

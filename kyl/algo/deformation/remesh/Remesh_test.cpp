@@ -535,6 +535,21 @@ TEST(RemeshRelocateVertex, StaysWhereTheMeanWouldTurnATriangleOver) {
     for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(0).z, 0.0);
 }
 
+// Of all places of the surface, the corner of the upper sheet lies nearest to the tip of the lower one.
+TEST(RemeshRelocateVertex, PutsNoVertexOntoThatOfAnotherSheet) {
+    const GPolyhedron upper = Shapes::FromArrays({{0, 0, 0}, {3, 0, 0}, {0, 3, 0}}, {{0, 1, 2}});
+    const std::vector<GPointDouble> corners{{-1, -1, -1}, {1, -1, -1}, {1, 1, -1}, {-1, 1, -1}, {-0.1, -0.1, -0.1}};
+    const GPolyhedron flat = Shapes::FromArrays({corners.begin(), corners.end() - 1}, {{0, 1, 2}, {0, 2, 3}});
+    const GPolyhedron tent = Shapes::FromArrays(corners, {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}});
+    for (Mesh mesh : {Mesh(Shapes::Together(upper, tent)), Mesh(Shapes::Together(tent, upper))}) {
+        const Mesh reference = Shapes::Together(upper, flat);
+        EXPECT_EQ(Apply<RemeshRelocateVertex>(mesh, {.ReferenceMesh = reference, .Iterations = 0}), 0);
+        for (const MeshVertex* const v : mesh.GetVertices())
+            for (const MeshVertex* const other : mesh.GetVertices())
+                EXPECT_TRUE(v == other || v->Position != other->Position);
+    }
+}
+
 TEST(RemeshRelocateVertex, EndsWhereRoundingTurnsATriangleWithoutArea) {
     Mesh mesh = Shapes::FromArrays({{0, 0, 0}, {0.1, 0.3, 0}, {0.1 * 24, 0.3 * 24, 0}}, {{0, 1, 2}});
     EXPECT_EQ(Apply<RemeshRelocateVertex>(mesh, {}), 0);
