@@ -13,7 +13,6 @@
 
 #include "kyl/algo/deformation/remesh/KeptEdges_internal.h"
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
-#include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/DoubledMesh_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -164,8 +163,6 @@ std::optional<std::uint32_t> Iterate(Mesh& mesh, const Remesh::Input& iParam, do
     if (!succeeds(FlipEdges({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, crossings, mesh)))
         return {};
     if (IsCoarse(mesh, splits)) return splitCount;
-    // The sizing of a vertex is that of its place, and stays there.
-    const ScopeBase sizing = iParam.Adaptive ? Data::Surface::KeepCarriedData(mesh.Convert()) : ScopeBase();
     const bool isDone =
         succeeds(RelocateWithoutNormals({iParam.UseSelection, iParam.PreserveSharpEdges, iParam.Adaptive, reference,
                                          RelaxationsPerIteration, /*AvoidCrossings=*/!narrow.empty(), stages.Next()},

@@ -140,15 +140,19 @@ TEST(Remesh, WhenAdaptiveThinPlatesGetNoFineTriangles) {
 }
 
 TEST(Remesh, WhenAdaptivePlatesOfFineTrianglesKeepTheirVolume) {
-    for (const double thickness : {2.0, 4.0, 8.0}) {
+    struct Case {
+        double Thickness, MaxEdgeLength, LeastShare;
+    };
+    for (const auto& [thickness, length, leastShare] :
+         {Case{2.0, 6.0, 0.95}, Case{4.0, 6.0, 0.95}, Case{8.0, 6.0, 0.95}, Case{4.0, 12.0, 0.85}}) {
         const Mesh plate = Shapes::Box({40.0, 40.0, thickness}, 40);
         const Mesh mesh = Remeshed(plate, {.IsProjectionNeeded = true,
                                            .Adaptive = true,
-                                           .MinEdgeLength = 0.75,
-                                           .MaxEdgeLength = 6.0,
-                                           .Tolerance = 0.15});
+                                           .MinEdgeLength = length / 8.0,
+                                           .MaxEdgeLength = length,
+                                           .Tolerance = length / 40.0});
         ExpectSolid(mesh);
-        EXPECT_GT(mesh.ComputeVolume(), 0.95 * plate.ComputeVolume());
+        EXPECT_GT(mesh.ComputeVolume(), leastShare * plate.ComputeVolume());
     }
 }
 
