@@ -14,7 +14,8 @@
 
 namespace kyl::General {
 
-// Of a number that is too small or too large: 0 or infinite, or nearly so. It has a point in any locale.
+// The value of a number in a text that is beyond a double's range: 0 or infinite, or nearly so. Its decimals follow a
+// point, whatever the locale.
 double ReadOutOfRange(const std::string& number);
 
 class TextScanner {

@@ -163,8 +163,9 @@ void Reduce_Internal::Clear() {
 // edit.
 void Reduce_Internal::KeepClear() {
     StopGauge onlyForStop(m_Input.ProgressBar);
-    const double farthest = std::max(
-        {m_Input.Deviation, m_Input.FreeEdgeDeviation.value_or(0.0), m_Input.SharpEdgeDeviation.value_or(0.0)});
+    const double onFreeEdges = m_Input.ReduceOnFreeEdges ? m_Input.FreeEdgeDeviation.value_or(0.0) : 0.0;
+    const double onSharpEdges = m_Input.SharpEdgeAngle ? m_Input.SharpEdgeDeviation.value_or(0.0) : 0.0;
+    const double farthest = std::max({m_Input.Deviation, onFreeEdges, onSharpEdges});
     const double reach = LargestDeparture * (farthest + m_Accuracy);
     m_NarrowPlaces = std::make_unique<Data::Surface::Details::BoxTree>(
         Data::Surface::Details::BoxNarrowPlaces(Convert(), reach, &onlyForStop));

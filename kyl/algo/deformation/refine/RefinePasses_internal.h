@@ -68,7 +68,7 @@ std::vector<bool> FindFitting(const Projection& projection, double deviation, co
 void Settle(const Projection& projection, const std::function<bool(const MeshVertex&)>& moves);
 // Takes points away from the projection's cloud, which is given once more: by what holds of their triangles.
 void DropPoints(const Projection& projection, GCloud& cloud,
-                const std::function<bool(const Triangle& nearest, const GPointDouble& point)>& isDropped);
+                const std::function<bool(const Triangle& nearest)>& isDropped);
 // These two, and then the displacements. "uncovered" is called on several threads.
 void Project(const Projection& projection, const Records& records, const std::function<void(MeshVertex&)>& uncovered);
 void Deform(MeshCore& mesh, const Records& records, short mode);
@@ -100,7 +100,6 @@ void SetVertexTypes(MeshCore& mesh, const Records& records);
 void LockVertices(MeshCore& mesh, const Records& records);
 
 // ---- Splitting (RefineSplit.cpp)
-double DistanceToCloud(const GPointDouble& p, const GCloud& cloud);  // which has an octree
 // With a cloud, which then has an octree, a new vertex leaves the middle of its edge only to come nearer to a point.
 void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud,
                       Thermometer* progress);

@@ -445,13 +445,12 @@ void Settle(const Projection& in, const std::function<bool(const MeshVertex&)>& 
     MoveWithoutCrossings(*in.Poly, move, in.Progress);
 }
 
-void DropPoints(const Projection& in, GCloud& cloud,
-                const std::function<bool(const Triangle& nearest, const GPointDouble& point)>& isDropped) {
+void DropPoints(const Projection& in, GCloud& cloud, const std::function<bool(const Triangle& nearest)>& isDropped) {
     std::vector<Data::Cloud::GCloudPointRef> dropped;  // afterwards, for the search goes by their numbers
     VisitPoints(
         in, 0, cloud.GetNumber(), in.Progress, [](const Triangle& t, const GPointDouble&, int) { return &t; },
         [&](const Triangle& t, const PointRef& point) {
-            if (isDropped(t, in.Cloud->GetPoint(point.Ref))) dropped.push_back(point.Ref);
+            if (isDropped(t)) dropped.push_back(point.Ref);
         });
     for (const auto& point : dropped) cloud.SetBit(point, false);
 }

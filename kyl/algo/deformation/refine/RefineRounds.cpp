@@ -22,7 +22,9 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
@@ -146,7 +148,13 @@ private:
         Data::Primitive::TriangleSearchOctree octree(mesh, nullptr);
         auto part = PartInWork::TakeSelected(mesh, m_In.Reach, m_In.MaxTriangles);
         if (part)
-            Drop(cloud, octree, [&](const Triangle& t, const GPointDouble&) { return !mesh.Triangles.IsPresent(&t); });
+            DropPoints({.Cloud = &cloud,
+                        .Poly = &mesh,
+                        .Search = &octree,
+                        .RejectBorderPoints = false,
+                        .DistanceMax = m_Distance,
+                        .CosAngleMax = m_In.CosAngleMax},
+                       cloud, [&](const Triangle& t) { return !mesh.Triangles.IsPresent(&t); });
         return part;
     }
 
@@ -244,18 +252,6 @@ private:
         return std::sqrt(*middle);
     }
 
-    // By their nearest triangles.
-    void Drop(GCloud& points, Data::Primitive::TriangleSearchOctree& octree,
-              const std::function<bool(const Triangle&, const GPointDouble&)>& isDropped) {
-        DropPoints({.Cloud = &points,
-                    .Poly = &m_Mesh.Convert(),
-                    .Search = &octree,
-                    .RejectBorderPoints = false,
-                    .DistanceMax = m_Distance,
-                    .CosAngleMax = m_In.CosAngleMax},
-                   points, isDropped);
-    }
-
     // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
     bool GrowBorders(GCloud& beyondBorders, GCloud& left) {
         m_KeptEdges.reset();
@@ -285,6 +281,16 @@ private:
     void Reorganize() {
         const GPolyhedron& mesh = m_Mesh.Convert();
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
+        StopGauge onlyForStop(m_In.ProgressBar);
+        double reach = 0.0;  // of flips
+        for (const Triangle* const t : triangles) reach = std::max(reach, t->LongestEdge());
+        if (Data::Surface::Details::BoxNarrowPlaces(mesh, reach, &onlyForStop).CountTriangles() == 0) {
+            // None makes anything cross, so all cores may work at once.
+            Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>::Compute(
+                {.MaxIteration = 1, .NeighborLevel = 3, .MinTriangleAngle{6.0 * Degree}, .Thermo = m_In.ProgressBar},
+                {triangles});
+            return;
+        }
         Data::Surface::Details::CrossingSearch crossings(mesh);
         General::ThermProgress progress(m_In.ProgressBar, std::sqrt(double(triangles.size())));
         Polish::Reorganise2(mesh, {triangles}, /*maximumPasses=*/1, /*neighbourLevel=*/3, std::sin(6.0 * Degree),

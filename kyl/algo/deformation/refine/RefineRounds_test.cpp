@@ -440,13 +440,13 @@ TYPED_TEST(RefineRounds, BordersStayMoveOrGrow) {
     EXPECT_EQ(EulerNumber(grown), 1);
 }
 
-// Beside the rim of a thin plate, the points of its other side are near, too.
 TYPED_TEST(RefineRounds, ASheetStaysWithinItsBorderWhereTheScanGoesOn) {
     const auto waves = [](double x, double y) { return 0.8 * std::sin(x / 3) * std::cos(y / 4); };
     const Mesh mesh = this->Refined(Shapes::Sheet(8, 16), {.Cloud = Ground(0, 16, waves), .DeviationError = 0.02});
     for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_LT(v->Position.x, 8.1);
 }
 
+// Beside the rim of a thin plate, the points of its other side are near, too.
 TYPED_TEST(RefineRounds, BordersGrowWhereTheMeshWouldNotCrossItself) {
     const GVector3 size{0.1, 1.0, 1.0};
     Mesh plate = Shapes::Box(size, 7);

@@ -56,6 +56,11 @@ std::vector<Edge> FindEdgesToSplit(GPolyhedron& mesh, const Records& records, un
     return edges;
 }
 
+double DistanceToCloud(const GPointDouble& p, const GCloud& cloud) {  // which has an octree
+    GPointDouble closest;
+    return Data::Cloud::ClosestPointOf(cloud, p, closest) == 0 ? (closest - p).Length() : 0.0;
+}
+
 GPointDouble PlaceOfNewVertex(const Edge& edge, const GCloud* cloud) {
     const MeshVertex &a = *edge.Owner->Vertex[edge.Index], &b = *edge.Owner->Vertex[NextCorner(edge.Index)];
     GPointDouble onCurve;
@@ -89,11 +94,6 @@ void FlattenCrossingCurves(GPolyhedron& mesh, const Records& records, const Edge
 }
 
 }  // namespace
-
-double DistanceToCloud(const GPointDouble& p, const GCloud& cloud) {
-    GPointDouble closest;
-    return Data::Cloud::ClosestPointOf(cloud, p, closest) == 0 ? (closest - p).Length() : 0.0;
-}
 
 void SplitMarkedEdges(GPolyhedron& mesh, const Records& records, unsigned maxTriangles, const GCloud* cloud,
                       Thermometer* progress) {

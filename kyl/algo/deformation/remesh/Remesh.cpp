@@ -233,8 +233,8 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         constexpr double HardlyFewer = 0.9, AsMany = 1.01;  // splits than in the last one, and triangles
         constexpr std::uint32_t Patient = 5;                // iterations
         const std::uint32_t formerSplitCount = std::exchange(lastSplitCount, *splitCount);
-        if (input.PreserveSharpEdges && i >= Patient &&
-            count<AsMany * formerCount&& * splitCount> HardlyFewer * formerSplitCount)
+        if (input.PreserveSharpEdges && i >= Patient && count < AsMany * formerCount &&
+            lastSplitCount > HardlyFewer * formerSplitCount)
             break;
     }
     return ExitCode::Success;

@@ -35,8 +35,8 @@ public:
     struct Input {
         double ToleranceDistance = 0.0;  // within which the overlapping mesh lies on the base; above 0
         // Either of these two flips edges within two rings of the seam, and places the vertices there between the two
-        // surfaces. That wears off sharp edges by up to the tolerance, and in places twice that. Without them the
-        // seam has the thin triangles that cutting leaves.
+        // surfaces, as far as no triangles come to cross. That wears off sharp edges by up to the tolerance, and in
+        // places twice that. Without them the seam has the thin triangles that cutting leaves.
         bool ModifySewingZone = false;        // smooths there, too, unless its flips would make triangles cross
         bool ReorganizeSewingZone = false;    // flips more thoroughly
         bool MeanOverlappingSurface = false;  // in all the overlap, the base moves half way to the other mesh

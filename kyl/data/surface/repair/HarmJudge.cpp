@@ -663,14 +663,14 @@ double HarmJudge::GetTolerance() const {
     return 1e-6 * std::max(box.GetMaxDimension(), 1e-7 * ReachOf(box));
 }
 
-std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh, Thermometer* progress) const {
+std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh) const {
     const MeshShape after(mesh);
     const TriangleList added = FindOthers(SortByPlaces(after, m_Before), SortByPlaces(m_Before, after));
     if (added.empty()) return {};
     const double reach = std::max(m_Reach, GetTolerance());
     const Surface former(m_Before, Widened(BoxAround(after, added), Probes::AllowanceOfEdges * reach));
     TriangleList found;
-    for (const Gap& gap : FindGaps(after, added, former, reach, Probes::For::NewTriangles, progress))
+    for (const Gap& gap : FindGaps(after, added, former, reach, Probes::For::NewTriangles))
         if (found.empty() || found.back() != gap.Triangle) found.push_back(gap.Triangle);
     return found;
 }

@@ -66,8 +66,7 @@ public:
     using Pair = std::pair<std::uint32_t, std::uint32_t>;
     std::vector<Pair> FindTwistedPairs(const GPolyhedron& after, Thermometer* progress = nullptr) const;
     // The same for the triangles that are added.
-    std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const { return FindAdded(after, nullptr); }
-    std::vector<std::uint32_t> FindAdded(const GPolyhedron& after, Thermometer* progress) const;
+    std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const;
 
 private:
     double GetTolerance() const;

@@ -159,8 +159,9 @@ private:
         const FilePath& file = ImageFileOf(texture);
         std::string name = own.string();
         for (int i = 1;; ++i) {
-            const FilePath there = m_Folder / name;
-            if (m_Images.try_emplace(name, AreUnlike(there, file) ? there : file).first->second == file) return name;
+            const auto [image, isNew] = m_Images.try_emplace(name, file);
+            if (isNew && AreUnlike(m_Folder / name, file)) image->second = m_Folder / name;
+            if (image->second == file) return name;
             name = own.stem().string() + "_" + std::to_string(i) + own.extension().string();
         }
     }
