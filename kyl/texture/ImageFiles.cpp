@@ -35,8 +35,9 @@ bool HasExtension(const FilePath& path, std::span<const std::string_view> extens
 bool IsImageFile(const FilePath& path) { return HasExtension(path, Extensions) && IsPlainFile(path); }
 
 const FilePath& ImageFileOf(const KylTexture& texture) {
-    const bool isMoved = IO::FileExists(texture.CurrentPath) || !HasExtension(texture.SourcePath, Extensions);
-    return isMoved ? texture.CurrentPath : texture.SourcePath;
+    // The source may be any file that a document names, so it counts only if it is named as an image.
+    const bool isAtSource = !IO::FileExists(texture.CurrentPath) && HasExtension(texture.SourcePath, Extensions);
+    return isAtSource ? texture.SourcePath : texture.CurrentPath;
 }
 
 }  // namespace kyl::Texture

@@ -119,11 +119,11 @@ private:
         for (Triangle* const n : std::array{t.Neighbor[0], t.Neighbor[1], t.Neighbor[2]}) {
             if (!n || !MayFlip(t, *n)) continue;
             const double before = bendsAround(*n);
-            const std::size_t crossedBefore = CountCrossed({&t, n});
             if (!m_Mesh.FlipEdge(t, *n)) continue;
-            const double gain = CountCrossed({&t, n}) > crossedBefore ? 0.0 : before - bendsAround(*n);
+            const double gain = before - bendsAround(*n);
+            const std::size_t crossed = gain > most ? CountCrossed({&t, n}) : 0;
             for (int i = 0; i < 3; ++i) m_Mesh.FlipEdge(t, *n);  // after one more, the two would have changed places
-            if (gain > most) best = n, most = gain;
+            if (gain > most && crossed <= CountCrossed({&t, n})) best = n, most = gain;
         }
         if (!best) return false;
         m_Mesh.FlipEdge(t, *best);

@@ -1,6 +1,6 @@
-// After the work, triangles that are folded or crossed and lost surface are looked for. Where there are some, all is
-// done again on the former mesh, and the vertices around them stay as they are: each round in a wider place, if harm
-// comes back. So most of the work gets done, and a few stubborn places are left out.
+// After the work, folds, crossings, and lost surface or volume are looked for. Where there are some, all is done again
+// on the former mesh, and the vertices around them stay as they are: each round in a wider place, if harm comes back.
+// So most of the work gets done, and a few stubborn places are left out.
 #include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 
 #include <algorithm>
@@ -302,13 +302,9 @@ bool MayHaveFolds(const MeshCore& mesh) {
     return found.has_value();
 }
 
-namespace {
-
-using Work = std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>;
-
-}  // namespace
-
-RedoResult RedoWithoutHarm(const MeshCore& former, const RedoRules& rules, const Work& work) {
+RedoResult RedoWithoutHarm(
+    const MeshCore& former, const RedoRules& rules,
+    const std::function<const GPolyhedron*(const std::vector<bool>& stays, Thermometer* progress)>& work) {
     std::optional<HarmJudge> judge;  // most work needs none
     RoundsGauge gauge(rules, former);
     const auto findHarm = [&](const GPolyhedron& mesh, Thermometer* progress) {

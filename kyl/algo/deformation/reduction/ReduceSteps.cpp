@@ -16,7 +16,6 @@
 #include <cmath>
 #include <cstddef>
 #include <exception>
-#include <functional>
 #include <memory_resource>
 #include <span>
 

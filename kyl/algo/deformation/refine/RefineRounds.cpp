@@ -22,9 +22,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
-#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
-#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/RestoreMesh_internal.h"
@@ -281,16 +279,6 @@ private:
     void Reorganize() {
         const GPolyhedron& mesh = m_Mesh.Convert();
         const std::vector<Triangle*> triangles(mesh.Triangles.begin(), mesh.Triangles.end());
-        StopGauge onlyForStop(m_In.ProgressBar);
-        double reach = 0.0;  // of flips
-        for (const Triangle* const t : triangles) reach = std::max(reach, t->LongestEdge());
-        if (Data::Surface::Details::BoxNarrowPlaces(mesh, reach, &onlyForStop).CountTriangles() == 0) {
-            // None makes anything cross, so all cores may work at once.
-            Polish::ReorganizeAlgo<Collection::Span<Triangle* const>>::Compute(
-                {.MaxIteration = 1, .NeighborLevel = 3, .MinTriangleAngle{6.0 * Degree}, .Thermo = m_In.ProgressBar},
-                {triangles});
-            return;
-        }
         Data::Surface::Details::CrossingSearch crossings(mesh);
         General::ThermProgress progress(m_In.ProgressBar, std::sqrt(double(triangles.size())));
         Polish::Reorganise2(mesh, {triangles}, /*maximumPasses=*/1, /*neighbourLevel=*/3, std::sin(6.0 * Degree),

@@ -111,9 +111,10 @@ public:
         const GPointDouble place = t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
         const GVector3 normal = t.GetNormal(1);
         bool isFound = false;
-        m_Tree.ForEachWhere(
-            [&](const GBBox& box) { return !isFound && IsOnLine(box, place, normal, distance); },
-            [&](std::uint32_t i) { isFound = i != t.TableIndex && IsMet(m_Mesh.GetTriangle(i), place, normal); });
+        m_Tree.ForEachWhere([&](const GBBox& box) { return !isFound && IsOnLine(box, place, normal, distance); },
+                            [&](std::uint32_t i) {
+                                isFound = i != t.TableIndex && IsMet(m_Mesh.GetTriangle(i), place, normal, distance);
+                            });
         return isFound;
     }
 
@@ -142,10 +143,12 @@ private:
         }
         return from <= to;
     }
-    static bool IsMet(const Triangle& t, const GPointDouble& place, const GVector3& direction) {
+    static bool IsMet(const Triangle& t, const GPointDouble& place, const GVector3& direction, double distance) {
         constexpr double Level = 0.5;  // a cosine; noise doesn't tilt the sides of a right angle as far
-        const double cosine = Dot(t.GetNormal(1), direction);
+        const GVector3 normal = t.GetNormal(1);
+        const double cosine = Dot(normal, direction);
         if (std::abs(cosine) < Level) return false;
+        if (std::abs(Dot(t.Corner(0) - place, normal)) > distance * std::abs(cosine)) return false;
         for (int k = 0; k < 3; ++k)
             if (Dot(Cross(t.Corner(k) - place, t.Corner(NextCorner(k)) - t.Corner(k)), direction) * cosine < 0.0)
                 return false;

@@ -270,12 +270,20 @@ TEST(Remesh, LeavesWhatIsNotSelected) {
 TEST(Remesh, AScannedBlockGetsCoarse) {
     std::mt19937 random(1);
     std::normal_distribution<double> noise(0.0, 0.1);
-    const Mesh block = Shapes::Mapped(Shapes::GriddedCube(30, 30.0), [&](const GPointDouble& p) {
+    const GPolyhedron block = Shapes::Mapped(Shapes::GriddedCube(30, 30.0), [&](const GPointDouble& p) {
         return p + GVector3(noise(random), noise(random), noise(random));
     });
-    const Mesh mesh = Remeshed(block, {.IsProjectionNeeded = true, .TargetEdgeLength = 6.0});
+    const Remesh::Input input{.IsProjectionNeeded = true, .TargetEdgeLength = 6.0};
+    const Mesh mesh = Remeshed(Mesh(GPolyhedron(block)), input);
     ExpectSolid(mesh);
     EXPECT_NEAR(mesh.ComputeAverageEdgeLength(true), 6.0, 1.5);
+
+    const GPolyhedron roof = Shapes::Mapped(Shapes::Sheet(1, 1), [](const GPointDouble& p) {  // leans over it, far off
+        const double x = 120.0 * p.x - 60.0;
+        return GPointDouble(x, 120.0 * p.y - 60.0, x + 80.0);
+    });
+    const Mesh both = Remeshed(Shapes::Together(block, roof), input), alone = Remeshed(Mesh(GPolyhedron(roof)), input);
+    EXPECT_LT(both.GetTriangleCount() - alone.GetTriangleCount(), 1.2 * mesh.GetTriangleCount());
 }
 
 TEST(Remesh, GivesCoarseEdgesOrTells) {

@@ -79,10 +79,10 @@ void GPolyhedron::AddCompound(Collection::TableSimpleOf<GPolyhedron>& meshes, in
         for (const KylTexture* const texture : mesh->Textures) {
             textureNumbers.push_back(Triangle::NoTexture);
             if (!texture) continue;
-            const auto known = textures.find(ImageFileOf(*texture));
+            const IO::FilePath& image = ImageFileOf(*texture);
+            const auto known = textures.find(image);
             textureNumbers.back() = known != textures.end() ? known->second : AddTexture(texture->GetCopy());
-            if (textureNumbers.back() != Triangle::NoTexture)
-                textures.try_emplace(ImageFileOf(*texture), textureNumbers.back());
+            if (textureNumbers.back() != Triangle::NoTexture) textures.try_emplace(image, textureNumbers.back());
         }
         // From the last one on, so that no element changes its slot on the way out.
         while (!mesh->Triangles.empty()) {

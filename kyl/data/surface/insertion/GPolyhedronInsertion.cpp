@@ -271,7 +271,8 @@ bool StaysClear(const Border& contour, MeshVertex& v, const GVector3& normal, Tr
     former.push_back(t);
     for (const Triangle* const each : former) crossings.RemoveTriangle(each);
     const bool isClear = crossings.FindCrossed(tested).empty();
-    for (Triangle* const each : tested) std::ranges::fill(each->Vertex, nullptr);  // whose normals stay
+    // Else their destructors would reset the normals of the mesh's vertices.
+    for (Triangle* const each : tested) std::ranges::fill(each->Vertex, nullptr);
     if (!isClear)
         for (const Triangle* const each : former) crossings.InsertTriangle(each);
     return isClear;

@@ -247,7 +247,7 @@ private:
         const auto hasFreeEdge = [](const Triangle* t) { return std::ranges::count(t->Neighbor, nullptr) > 0; };
         // Those that came one by one are linked as they should.
         if (std::ranges::any_of(Piece().Triangles, hasFreeEdge) || HasLinkRunningOneWay(Piece()))
-            RelinkCrowdedEdges(Piece(), true, true);
+            RelinkCrowdedEdges(Piece(), /*withFreeEdges=*/true, /*areSolids=*/true);
         if (m_Type > 0) return;  // values belong to vertices
         std::uint32_t made = Details::SeparateFans(Piece(), Details::FanOf::Links);
         if (!m_Cloud) return;
