@@ -408,7 +408,7 @@ public:
     // ---- Picking and searches (GPolyhedronSearch.cpp)
     int IsSelected(Selection::GCompSelRect& rectangle) override;
     int IsSelected(Selection::GCompSel& pick) override;
-    // 0 and the first hit of a ray, or 1. Clipping planes may be null.
+    // 0 and the first hit of a ray or, where it misses, the place nearest to it; else 1. Clipping planes may be null.
     short GetClosestRayProjPoint(const GPointDouble& origin, const GVector3& direction, GPointDouble& hit,
                                  Triangle*& triangle, Graphics::GCompSelClippingPlane* planes) const;
     // The first vertex closer than the distance; with a negative one the nearest within it, with 0 the nearest of all.
