@@ -53,8 +53,7 @@ struct RemeshWithCloudInterpolated {
         std::optional<Unit::Radian> MaxAngle = {};
         bool MoveFreeBorders = false;  // else their vertices stay, and their edges whole
         // They move, and the mesh grows onto the points beyond them, but not where it would come to cross itself.
-        // Without a distance, it also spans what lies between far points. Sides of only two triangles beside a border
-        // may be lost there: subdivide them first.
+        // Without a distance, it also spans what lies between far points.
         bool ExtendFreeBorders = false;
         // Else vertices stay that have no point within DistanceWrongPoint, and then all others take part. With it, or
         // without a distance, vertices stay that come unselected. Without it, vertices also stay in parts that weren't

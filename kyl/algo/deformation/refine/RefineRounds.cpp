@@ -44,6 +44,7 @@ namespace {
 constexpr int EnoughForNoise = 100;  // points
 constexpr int LastPulls = 2;         // more bring little
 constexpr double LastPullShare = 0.05;
+constexpr double SharpAngle = 40.0 * Degree;  // noise seldom bends edges so far, and chamfers do
 
 struct Shares {  // of the progress
     double Smoothing, Projection, LateSmoothing;
@@ -218,14 +219,13 @@ private:
     // would take along the faces beside them, also where these weren't scanned.
     void Smooth(bool isFirst, double share) {
         using Polish::MeshSmoothing;
-        constexpr double SharpAngle = 40.0;  // noise seldom bends edges so far, and chamfers do
         Thermometer progress(share, m_In.ProgressBar);
         const auto code = Polish::SmoothAsStep({.Intensity = 2,
                                                 .MaxDistance = isFirst ? 0.0 : -1.0,
                                                 .IsComplexSurface = isFirst,
                                                 .NeighborLevel = m_In.KeepsSharpEdges ? 3 : 1,
                                                 .MinTriangleAngle{(m_In.KeepsSharpEdges ? 5.0 : 30.0) * Degree},
-                                                .RefineSharpEdgeAngle{{SharpAngle * Degree}},
+                                                .RefineSharpEdgeAngle{{SharpAngle}},
                                                 .Thermo = &progress},
                                                m_Mesh);
         if (code != MeshSmoothing::ExitCode::Success)
@@ -250,11 +250,22 @@ private:
         return std::sqrt(*middle);
     }
 
+    // Points beyond a border are joined to the triangles behind it, as seen along their mean normal. That takes both
+    // sides of a sharp edge for one, if they are large, and would cut the corner between them off.
+    int GrowBehindSharpEdges(GCloud& beyondBorders) {
+        Polish::EdgeMarks marks(m_Mesh.Convert());
+        marks.MarkWhere([](const Triangle& t, int edge, int) {
+            const GVector3 normal = t.GetNormal(0), behind = t.Neighbor[edge]->GetNormal(0);
+            return Dot(normal, behind) < std::cos(SharpAngle) * normal.Length() * behind.Length();
+        });
+        return m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
+    }
+
     // Whether the mesh is fit to go on with. One that was welded anew no longer tells what had been selected.
     bool GrowBorders(GCloud& beyondBorders, GCloud& left) {
         m_KeptEdges.reset();
         const Data::Surface::Details::HarmJudge judge(m_Mesh.Convert(), /*reach=*/0.0);
-        const int result = m_Steps.GrowBorders(beyondBorders, m_Distance, m_AverageEdge);
+        const int result = GrowBehindSharpEdges(beyondBorders);
         if (result == GPolyhedron::ToleranceMeshBroken) return false;
         if (result == GPolyhedron::ToleranceMeshRebuilt && m_In.WorkOnSelection) return false;
         if (result == GPolyhedron::ToleranceMeshRebuilt) {  // new vertices may lie at their addresses

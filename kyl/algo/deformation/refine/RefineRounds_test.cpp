@@ -446,6 +446,20 @@ TYPED_TEST(RefineRounds, ASheetStaysWithinItsBorderWhereTheScanGoesOn) {
     for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_LT(v->Position.x, 8.1);
 }
 
+// Sides of only two triangles, whose edges the noise bends a little.
+TYPED_TEST(RefineRounds, BordersGrowBesideSharpEdgesThatStay) {
+    const GVector3 size{40, 20, 20};
+    const Mesh box(Shapes::Without(Shapes::Box(size), [](const GPointDouble& p) { return p.x > 39 || p.z > 19; }));
+    Random random(1);
+    Clouds::Points points = VerticesOf(Shapes::Box(size, 40)), sides = VerticesOf(Shapes::Box(size, 10));
+    for (GPointDouble& p : points) p += random.Vector(-0.02, 0.02);
+    std::erase_if(sides, [](const GPointDouble& p) { return p.x > 35 || p.z > 17; });
+    const Mesh mesh = this->Refined(
+        box.Clone(),
+        {.Cloud = Clouds::From(points), .DeviationError = 0.04, .DistanceWrongPoint = 2.0, .ExtendFreeBorders = true});
+    EXPECT_LT(FarthestFrom(mesh, sides), 1.0);
+}
+
 // Beside the rim of a thin plate, the points of its other side are near, too.
 TYPED_TEST(RefineRounds, BordersGrowWhereTheMeshWouldNotCrossItself) {
     const GVector3 size{0.1, 1.0, 1.0};
