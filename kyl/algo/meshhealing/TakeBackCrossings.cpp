@@ -44,7 +44,7 @@ constexpr double Rounding = 1e-9;  // of the size: what crosses no deeper only t
 
 // The indices of those that lie where some have moved.
 std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former) {
-    const auto isMoved = [&](const MeshVertex* v) { return v->Position != former[v->TableIndex]; };
+    const auto isMoved = [&](const MeshVertex* v) { return !(v->Position - former[v->TableIndex]).equals({}); };
     const GBBox reach = ParallelReduce(
         MakeBlockedRange(mesh.Triangles), GBBox(),
         [&](const auto& chunk, GBBox box) {
@@ -131,7 +131,8 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         return FindCrossingPairsOf(part, isMarked, &search);
     };
     std::vector<bool> isMoved(part.Vertices.size());
-    for (const MeshVertex* const v : part.Vertices) isMoved[v->TableIndex] = v->Position != former[v->TableIndex];
+    for (const MeshVertex* const v : part.Vertices)
+        isMoved[v->TableIndex] = !(v->Position - former[v->TableIndex]).equals({});
     Pairs crossings = findCrossingPairsOf(WithNeighbors(part, WithCorners(part, isMoved)));
     Pairs folds = FindFoldedPairs(part);
     if (crossings.empty() && folds.empty()) return false;

@@ -14,18 +14,23 @@ using Data::Surface::Details::FindFoldedPairs;
 using namespace Testing;
 
 // The last cell comes to lie on the one before it, though no triangle crosses another.
+// Also a tiny part far from the origin, where points that lie so near to each other count as equal.
 TEST(TakeBackCrossings, UnfoldsNeighboursThatLieOnEachOther) {
-    GPolyhedron mesh = Shapes::Sheet(3, 1);
-    std::vector<GPointDouble> places;
-    for (MeshVertex* const v : mesh.Vertices) {
-        places.push_back(v->Position);
-        if (v->Position.x == 3.0) v->Position.x = 1.5;
+    for (const auto& [size, place] : {std::pair(1.0, 0.0), std::pair(1e-6, 1e6)}) {
+        SCOPED_TRACE(place);
+        GPolyhedron mesh = Shapes::Sheet(3, 1);
+        std::vector<GPointDouble> places;
+        for (MeshVertex* const v : mesh.Vertices) {
+            v->Position = GPointDouble(place, 0, 0) + size * v->Position;
+            places.push_back(v->Position);
+            if (v->Position.x > place + 2.5 * size) v->Position.x = place + 1.5 * size;
+        }
+        ASSERT_EQ(FindFoldedPairs(mesh).size(), 1u);
+        TakeBackCrossings(mesh, places, nullptr);
+        EXPECT_TRUE(FindFoldedPairs(mesh).empty());
+        EXPECT_GT(mesh.GetSurface(), 2.0 * size * size);
+        EXPECT_LT(mesh.GetSurface(), 3.0 * size * size);  // no farther back than needed
     }
-    ASSERT_EQ(FindFoldedPairs(mesh).size(), 1u);
-    TakeBackCrossings(mesh, places, nullptr);
-    EXPECT_TRUE(FindFoldedPairs(mesh).empty());
-    EXPECT_GT(mesh.GetSurface(), 2.0);
-    EXPECT_LT(mesh.GetSurface(), 3.0);  // no farther back than needed
 }
 
 // Two sheets were cut along their crossing, so each has its own vertices there.
