@@ -32,8 +32,9 @@ struct ExtractCornerFromCloud {
         double Tolerance = 0.0;                       // of the points from their plane; above 0
         double MaximalDistanceToSeed = 0.0;           // a plane passes nearer than this; above 0
         Unit::Radian MinimalAngleBetweenPlanes{0.5};  // unless they are orthogonal
-        double AngularTolerance = 0.1;        // in radians: for being parallel, perpendicular, vertical and level
-        std::uint32_t MinimalNbOfPoints = 0;  // a plane has more than so many
+        double AngularTolerance = 0.1;  // in radians: for being parallel, perpendicular, vertical and level
+        // A plane has more than so many. Fewer lie in one by chance, as along edges, where normals are slanted.
+        std::uint32_t MinimalNbOfPoints = 10;
         Thermometer* Progress = nullptr;
     };
     struct Output {

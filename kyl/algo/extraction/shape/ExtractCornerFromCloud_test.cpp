@@ -36,10 +36,11 @@ TEST(ExtractCornerFromCloud, ThreeFacesMeetInAPointAndAreSquaredOnRequest) {
     }
 }
 
+// Normals that were computed are slanted along the line.
 TEST(ExtractCornerFromCloud, TwoFacesMeetInALine) {
-    const Room room(300);
-    const auto [output, code] =
-        Extract::Compute({room.Cloud, {2, 0.03, 0.04}, false, false, 0.004, 0.1, {0.5}, 0.1, 50});
+    PointCloud scan = Clouds::From(Clouds::PointsOf(Room(300).Cloud));
+    scan.ComputeNormals(0.0, false, false, false);
+    const auto [output, code] = Extract::Compute({scan, {2, 0.03, 0.04}, false, false, 0.004, 0.1});
     ASSERT_EQ(code, Code::Success);
     EXPECT_EQ(output.Planes.size(), 2u);
     ExpectNear(output.Corner, {2, 0, 0}, 0.002);
