@@ -17,6 +17,7 @@
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
+#include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/filter/NoisyRow_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -267,17 +268,29 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     const KDTree tree(cloud);
     const std::vector<GPointDouble> places = SamplePlaces(cloud.Convert(), TypicalSampleCount);
     if (const auto inRows = FindNoiseInRows(tree, places)) return *inRows;
-    KNNResultSet found(ForKurtosis);
+    // The other side of a thin wall is no noise, if it can be told.
+    const bool haveSides = cloud.IsScanningDirectionDefinedOnAllPoints();
+    const auto directionOf = [&](const KNNResult& point) {
+        const CloudRange info(cloud, point.Index, point.Index + 1, Component::CloudScanningInfo());
+        return (*info.begin()).GetScanningDirection();
+    };
+    KNNResultSet found(haveSides ? 2 * ForKurtosis : ForKurtosis);
     std::vector<double> ofHalf, ofWhole, spacings, crowds;
     double sumOfKurtosis = 0.0;
     for (const GPointDouble& place : places) {
         tree.KnnSearch(place, found, false);
-        const std::span<const KNNResult> nearest = found.GetResults();
+        std::vector<KNNResult> nearest = found.GetResults();
         if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
-        ofHalf.push_back(ResidualsOf(nearest.first(Half)).Deviation);
-        ofWhole.push_back(ResidualsOf(nearest.first(Whole)).Deviation);
-        spacings.push_back(std::sqrt(nearest[Whole - 1].SquareDistance * std::numbers::pi / Whole));
-        sumOfKurtosis += ResidualsOf(nearest.first(ForKurtosis)).Kurtosis;
+        const double spacing = std::sqrt(nearest[Whole - 1].SquareDistance * std::numbers::pi / Whole);
+        if (haveSides)
+            std::erase_if(nearest, [&, seen = directionOf(nearest.front())](const KNNResult& point) {
+                return Dot(directionOf(point), seen) < 0.0;
+            });
+        if (nearest.size() < ForKurtosis) continue;
+        spacings.push_back(spacing);
+        ofHalf.push_back(ResidualsOf(std::span(nearest).first(Half)).Deviation);
+        ofWhole.push_back(ResidualsOf(std::span(nearest).first(Whole)).Deviation);
+        sumOfKurtosis += ResidualsOf(std::span(nearest).first(ForKurtosis)).Kurtosis;
         crowds.push_back(FindCrowdInRow(tree, place));
     }
     if (spacings.empty()) return {};

@@ -70,6 +70,25 @@ TEST(ScanNoise, RowsShowTheNoiseOfTheBeam) {
     }
 }
 
+TEST(ScanNoise, TheOtherSideOfAThinSheetIsNone) {
+    constexpr int side = 60;
+    constexpr double noise = 0.2;
+    for (const double thickness : {1.5, 2.5}) {
+        Testing::Random random;
+        PointCloud cloud;
+        for (const int up : {1, -1}) {
+            const GPointDouble scanner(0.5 * side, 0.5 * side, up * 500.0);
+            cloud.NewPatch(unsigned(2 + up), &scanner, nullptr, nullptr);
+            for (int i = 0; i < side * side; ++i)
+                cloud.AddPoint({i % side + random.Number(), i / side + random.Number(),
+                                0.5 * up * thickness + random.Gaussian(noise)});
+        }
+        const TypicalNoise found = FindTypicalNoise(cloud);
+        EXPECT_TRUE(found.TearsMeshes) << thickness;
+        EXPECT_NEAR(found.Deviation, noise, 0.1 * noise) << thickness;
+    }
+}
+
 // Two scans side by side: the left one in rows, 20 times as dense along them as they lie apart, the right one even.
 TEST(ScanNoise, OnlyRowsGetThinner) {
     constexpr int side = 40, denser = 20;
