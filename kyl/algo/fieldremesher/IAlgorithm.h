@@ -10,9 +10,9 @@
 // Two fields are solved over the input. The orientation field gives the direction of the edges at each place, and the
 // position field a lattice on which the new vertices lie.
 //
-// Triangles on a closed mesh are closed, too, and face the same way, also where walls are thinner than an edge. Where
-// the input has details much smaller than that, they may touch or cross each other. Quadrilaterals, and any network on
-// a cloud, may be open, non-manifold or crossing at such places and at sharp edges.
+// Triangles on a closed mesh are closed, too, and face the same way. What is thinner than an edge stays in its place,
+// but may lose a part of its thickness, and triangles may cross each other there: a smaller Scale helps.
+// Quadrilaterals, and any network on a cloud, may be open, non-manifold or crossing at such places and at sharp edges.
 //
 // The order of calls is: Preprocess, SetCurveConstraints if wanted, Compute, and then any extractions, any number of
 // times. Before a successful Preprocess, all others give false or null and change nothing. So does an operation that is

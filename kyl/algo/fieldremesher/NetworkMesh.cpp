@@ -1,25 +1,28 @@
 // A triangular network on a mesh has a vertex for each patch of the input. Where the input is thinner than an edge, a
-// patch may go around it, and the network then loses what lay there, or runs through itself. Such patches fall apart
-// into the input's own vertices, so that the input itself stands in for the network there, less the vertices that its
-// shape doesn't need.
+// patch may go around it, and the network then loses what lay there, or runs through itself. One look finds such
+// places. The patches there fall apart into the input's own vertices, so that the input itself stands in for the
+// network there, less the vertices that its shape doesn't need. Where that crosses the network beside it, it stays so.
 #include "kyl/algo/fieldremesher/NetworkMesh_internal.h"
 
 #include <array>
 #include <cmath>
 #include <deque>
+#include <numeric>
 #include <optional>
 #include <utility>
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
-#include "kyl/algo/meshhealing/RedoWithoutHarm_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/MeshFromArrays.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
+#include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -27,9 +30,6 @@
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
-
-using MeshHealing::Details::RedoResult;
-using MeshHealing::Details::RedoWithoutHarm;
 
 // The vertices that are the network's own are selected, and those of the input aren't.
 bool IsOfNetwork(MeshVertex* v) { return v->GetAttribSelect(); }
@@ -208,8 +208,30 @@ void EvenOut(Mesh& mesh, double scale, Thermometer* progress) {
     throwIfHalfDone(code);
 }
 
+// The vertices of the input near which the mesh of the network lacks something, crosses itself or lies on itself.
+std::vector<bool> FindHarmed(const GPolyhedron& input, const GPolyhedron& mesh, double scale, Thermometer* progress) {
+    // In edge lengths.
+    constexpr double MostRounded = 0.6;  // the corners of a block lose half an edge
+    constexpr double Around = 1.5;       // within less than 1, thin rings break
+    ProgressStages stages(progress, {2.0, 1.0});
+    const Data::Surface::Details::HarmJudge judge(input, MostRounded * scale);
+    std::vector<GPointDouble> places = judge.FindLostPlaces(mesh, stages.Next());
+    for (const std::uint32_t t : judge.FindTwisted(mesh, stages.Next()))
+        for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) places.push_back(v->Position);
+
+    std::vector<std::uint32_t> indices(places.size());
+    std::iota(indices.begin(), indices.end(), 0u);
+    const Data::Surface::Details::BoxTree near(indices, [&](std::uint32_t i) {
+        return Data::Surface::Details::Widened({places[i], places[i]}, Around * scale);
+    });
+    std::vector<bool> harmed;
+    for (const MeshVertex* const v : input.Vertices) harmed.push_back(near.MeetsAny({v->Position, v->Position}));
+    return harmed;
+}
+
 // Where the input stands in, its vertices go as far as the shape allows. Collapsing the shortest edges first would
-// flatten thin rods, and so leave them as they are; this way they get long triangles.
+// flatten thin rods, and so leave them as they are; this way they get long triangles. Only the network's triangles are
+// selected afterwards.
 void ThinOut(Mesh& mesh, double scale, Thermometer* progress) {
     constexpr double Deviation = 0.02;  // in edge lengths
     for (Triangle* const t : mesh.GetTriangles())
@@ -218,6 +240,7 @@ void ThinOut(Mesh& mesh, double scale, Thermometer* progress) {
     const Deformation::ReduceDeviation::Input input{
         .Deviation = Deviation * scale, .UseSelection = true, .MaxEdgeLength = scale, .ProgressBar = progress};
     Deformation::ReduceOnce(mesh, input);
+    for (Triangle* const t : mesh.GetTriangles()) t->Flags ^= Triangle::SelectedFlag;
 }
 
 }  // namespace
@@ -240,38 +263,23 @@ std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermome
 
 std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, const GPolyhedron& input, double scale,
                                                 const Dissolve& dissolve, Thermometer* progress) {
-    // In edge lengths. The corners of a block lose half an edge.
-    constexpr double MostRounded = 0.6;
-    ProgressStages stages(progress, {2.0, 1.0});
-    Mesh mesh;
-    bool isMixed = false;  // whether the input stands in for the network somewhere
-    const auto dissolveAll = [&] {
-        isMixed = true;
-        mesh = LinkedMeshOf(dissolve(std::vector<bool>(input.Vertices.size(), true)));
-    };
-    const auto build = [&](const std::vector<bool>& marked, Thermometer* onlyForStop) -> const GPolyhedron* {
-        isMixed = !marked.empty();
-        mesh = LinkedMeshOf(isMixed ? dissolve(marked) : network);
-        if (mesh.IsEmpty()) dissolveAll();  // all of it is thinner than an edge
-        if (mesh.IsEmpty()) return nullptr;
+    ProgressStages stages(progress, {2.0, 0.2, 0.8});
+    const auto unfolded = [&](const NetworkGraph& from) {
+        Mesh mesh = LinkedMeshOf(from);
         Unfolding(mesh.Convert(), scale).Run();
-        ThrowIfStopped(onlyForStop);
-        return &mesh.Convert();
+        ThrowIfStopped(progress);
+        return mesh;
     };
-    const RedoResult result = RedoWithoutHarm(
-        input, {.Reach = MostRounded * scale, .KeepsSurface = true, .KeepsVolume = true, .ProgressBar = stages.Next()},
-        build);
-    if (result == RedoResult::Failed) return nullptr;
-    if (result == RedoResult::Harmful) dissolveAll();
-
-    Thermometer* const evening = stages.Next();
+    Mesh mesh = unfolded(network);
     mesh.SelectAllTriangles();
-    if (isMixed) {
-        Thermometer reducing(0.2, ThermoShare::OfRest, evening);
-        ThinOut(mesh, scale, progress ? &reducing : nullptr);
-        for (Triangle* const t : mesh.GetTriangles()) t->Flags ^= Triangle::SelectedFlag;
+    const std::vector<bool> harmed = FindHarmed(input, mesh.Convert(), scale, stages.Next());
+    Thermometer* const thinning = stages.Next();
+    if (std::ranges::count(harmed, true) > 0) {
+        mesh = unfolded(dissolve(harmed));
+        ThinOut(mesh, scale, thinning);
     }
-    EvenOut(mesh, scale, evening);
+    if (mesh.IsEmpty()) return nullptr;
+    EvenOut(mesh, scale, stages.Next());
     mesh.SelectAllTriangles();
     mesh.SelectAllVertices();
     return std::make_unique<GPolyhedron>(std::move(mesh.Convert()));

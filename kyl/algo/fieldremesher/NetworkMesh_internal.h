@@ -16,9 +16,9 @@ std::unique_ptr<GPolyhedron> MeshOfNetwork(const NetworkGraph& network, Thermome
 // Gives the network in which the patches of the marked vertices of the input fall apart.
 using Dissolve = std::function<NetworkGraph(const std::vector<bool>& marked)>;
 
-// Of a network on a mesh with triangles: as sound as that mesh, which is given as it was subdivided. Where the network
-// would cross itself, lie on itself or lose what is thinner than an edge, it is replaced by the input there. The scale
-// is the length of the edges. Null without triangles, and where nothing helped.
+// Of a network on a mesh with triangles, which is given as it was subdivided. Where the network crosses itself, lies on
+// itself or loses what is thinner than an edge, the input stands in for it. The scale is the length of the edges. Null
+// without triangles.
 std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, const GPolyhedron& input, double scale,
                                                 const Dissolve& dissolve, Thermometer* progress);
 
