@@ -271,6 +271,23 @@ TEST(BestFit, PointsThatAreThereTwiceCountOnceInTheReference) {
     EXPECT_LT(Miss(fitOnto(twice) * fitOnto(once).Inverse()), 1e-9);
 }
 
+// The points nearest to a place lie on both sides.
+TEST(BestFit, OneSideOfAThinSheetFitsOntoAScanOfBoth) {
+    const auto scanSide = [](double up, unsigned seed) {
+        PointCloud scan = HillsCloud(6'000, seed);
+        scan.Translate({0.0, 0.0, 0.07 * up});
+        scan.Convert().SetScanningDirection({0.0, 0.0, up});
+        return scan;
+    };
+    PointCloud both = scanSide(1.0, 1);
+    both.AddCloud(scanSide(-1.0, 2));
+    const Components components{both, scanSide(1.0, 3)};
+    const auto [output, code] =
+        BestFit::Compute({.Components = components, .MaxDistance = 0.5, .Matrices = {{}, Nudge(1.0, {0.1, 0, -0.1})}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(Miss(output.Matrices.at(1)), 0.01);
+}
+
 // The reach is five times the thickness. Half of each cloud lies beyond the overlap, and nearest to the wrong side.
 TEST(BestFit, JoinsPartsOfAThinShellInSpiteOfNoiseAndStrays) {
     const auto shell = [](unsigned seed, double fromX, double noise, double strays) {

@@ -133,7 +133,11 @@ CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
         thread_local PerThread<KNNResultSet> kept;
         KNNResultSet& near = *kept;
         near.Init(count);
-        m_Tree.KnnSearch(m_Tree.GetCentre() + GVector3(point.Point), near, false);
+        const GPointDouble place = m_Tree.GetCentre() + GVector3(point.Point);
+        if (m_TowardsScanner.empty())
+            m_Tree.KnnSearch(place, near, false);
+        else  // not the other side of a thin sheet
+            m_Tree.FilteredKnnSearch(place, near, false, {m_TowardsScanner, m_TowardsScanner[point.Index], 0.0});
         return near.GetResults();
     };
     const std::vector<KNNResult>& near = search(NeighborCount);
