@@ -32,6 +32,7 @@ Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::I
     if (!iParam.Mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) return {{}, ExitCode::MissingSpaceTree};
 
     Mesh mesh = iParam.Mesh.Clone();
+    mesh.Convert().UpdateTriUsing(GPolyhedron::DeleteUnused);  // those of deleted parts would widen its box
     PointCloud vertices;
     for (const MeshVertex* v : std::as_const(mesh).GetVertices()) vertices.AddPoint(v->Position);
     const GVector3 centroid(vertices.ComputeCentroid());

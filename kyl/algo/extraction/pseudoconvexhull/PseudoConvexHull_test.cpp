@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "kyl/algo/extraction/pseudoconvexhull/AlphaWrapper.h"
@@ -152,6 +153,17 @@ TEST(PseudoConvexHullMesh, WithoutOffsetTheSkinLiesOnTheMesh) {
         EXPECT_EQ(code, OfMesh::ExitCode::Success);
         EXPECT_NEAR(output.Mesh.ComputeVolume(), 1.0 / 6.0, 1e-3) << offset;
     }
+}
+
+// A stray part that was deleted leaves its vertices in the mesh.
+TEST(PseudoConvexHullMesh, VerticesWithoutTrianglesDontCount) {
+    Mesh ball(Shapes::Sphere(2)), cleaned(Shapes::Together(ball.Convert(), Shapes::Cube(1.0, {1e6, 0, 0})));
+    const std::uint32_t kept = ball.GetTriangleCount();
+    std::vector<unsigned> stray(cleaned.GetTriangleCount() - kept);
+    std::iota(stray.begin(), stray.end(), kept);
+    cleaned.DeleteTriangles(stray);
+    const auto wrap = [](const Mesh& mesh) { return OfMesh::Compute({WithTree(mesh), 0.4, 0.05}).Output.Mesh; };
+    EXPECT_EQ(CornersOf(wrap(cleaned)), CornersOf(wrap(ball)));
 }
 
 // Tetrahedra between points in front of a face and behind it have their circumcentres in the face itself.

@@ -189,7 +189,7 @@ std::unique_ptr<GPolyhedron> GPolyhedron::SeparateSharpEdges(double iThreshold, 
     }
     if (iSizeMax != 0.0) {
         const double divisions = iSizeMax == -1.0 ? UsualDivisions : -iSizeMax;
-        const double size = iSizeMax > 0.0 ? iSizeMax : GetMaxDimension() / divisions;
+        const double size = iSizeMax > 0.0 ? iSizeMax : result->GetMaxDimension() / divisions;
         SplitLongEdges(*result, size * size, *this, progress, iTheThermo,
                        {.KeepsExtraData = (iOptions & KeepExtraData) != 0});
     }

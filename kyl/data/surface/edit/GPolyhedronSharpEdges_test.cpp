@@ -95,6 +95,9 @@ TEST(SharpEdges, SplittingKeepsTheShape) {
         }
     }
     EXPECT_TRUE(Separate(Shapes::Cube(), 0.0, 1.5) == Shapes::Cube());
+    GPolyhedron cleaned = Shapes::Cube();  // of a far part, whose vertices are left
+    cleaned.Vertices.RecordNewElm(new MeshVertex(1e6, 0.0, 0.0));
+    EXPECT_TRUE(Separate(cleaned, 0.0, -15.0) == Separate(Shapes::Cube(), 0.0, -15.0));
 }
 
 TEST(SharpEdges, NewVerticesFollowGivenNormals) {
