@@ -23,6 +23,15 @@ TEST(ExtractCircleFromMesh, FindsTheRimOfABoreAlsoInMapCoordinates) {
     }
 }
 
+// Of the triangle that was hit, no corner lies on the rim.
+TEST(ExtractCircleFromMesh, FindsTheRimBesideASliver) {
+    const GPolyhedron sliver = Shapes::FromArrays({{2.02, -40, 5}, {2.2, 0, 5}, {2.02, 40, 5}}, {{0, 1, 2}});
+    const Mesh bore = Shapes::Together(Shapes::Tube(2.0, 5.0, 48, 1), sliver);
+    const auto [output, code] = ExtractCircleFromMesh::Compute({bore, {2.05, 0.3, 5.0}});
+    EXPECT_EQ(code, Code::Success);
+    EXPECT_NEAR(output.Circle.Radius, 2.0, 1e-4);
+}
+
 TEST(ExtractCircleFromMesh, Refusals) {
     const Mesh grid = Shapes::Sheet(8, 8);
     EXPECT_EQ(ExtractCircleFromMesh::Compute({Mesh(), {NAN, 0, 0}}).ExitCode, Code::EmptyMesh);
