@@ -5,7 +5,8 @@
 // knows where that stood; otherwise neighbours agree on a side.
 //
 // It is made for sheets. Where surfaces lie above each other within the hole threshold, as roofs above the ground, a
-// border may wander between them. One that keeps circling without meeting its start ends open, and a point is flagged.
+// border may wander between them. Of a sheet that was scanned from both sides, pass one: else its borders may be
+// missed, or break off. One that keeps circling without meeting its start ends open, and a point is flagged.
 // A hole of less than about 0.7 thresholds in radius may give a part of its rim, or nothing.
 #pragma once
 
