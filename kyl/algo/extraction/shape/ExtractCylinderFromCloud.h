@@ -5,8 +5,9 @@
 //         ExtractCylinderFromCloud::Compute({.Cloud = plant, .SeedPoints = picked, .Tolerance = 0.004});
 //
 // The first fit has only about 100 points (SeedNeighbourhood.h), so in a noisy scan give three seeds around the
-// cylinder. Gaps stop it that are wider than the reach told there. The octree is built if it is
-// missing.
+// cylinder. If its wall is thinner than some three spacings, and was scanned inside and outside, pass the points of one
+// side: else the other one may be found, or none. Gaps stop it that are wider than the reach told there. The octree is
+// built if it is missing.
 //
 // Pick away from edges, and take a tolerance of three times the noise or more. A standard deviation near half the
 // tolerance is a warning: the wall may then just cut through another surface. So is a result of only a dozen points.

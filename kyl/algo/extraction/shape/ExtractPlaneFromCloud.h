@@ -5,6 +5,8 @@
 //         {.Cloud = room, .SeedPoints = {picked}, .ExtractionTolerance = 0.004, .FillCloseCloud = true});
 //
 // A seed at the edge of a face may give the plane of the face beside it, or with a wide tolerance one between the two.
+// On a plate that was scanned from both sides, and is thinner than some four spacings, it may give any plane through
+// both: pass the points of one side.
 // Gaps stop it that are wider than the reach in SeedNeighbourhood.h, or that leave a cell of the octree empty.
 // The octree is built if it is missing. No point is copied. The growth marks leaves of the octree, and may fill in
 // normals that are null: no two extractions may run on one cloud together.
