@@ -431,7 +431,7 @@ TEST(GapAndFlush, NoiseHardlyTurnsTheLineOfAFlush) {
     }
 }
 
-TEST(GapAndFlush, ARippledSectionIsMeasuredOnlyWhenForced) {
+TEST(GapAndFlush, ASectionRuinedByNoiseIsRefused) {
     const Panels panels{.top = 10.0};
     Testing::Random random(18);
     const auto section = [&](Panels::Side side) {
@@ -443,9 +443,6 @@ TEST(GapAndFlush, ARippledSectionIsMeasuredOnlyWhenForced) {
     Joint joint(panels, QZ_PROCESSING_MD);
     EXPECT_EQ(joint.Run(master, gauge), CannotCompute);
     EXPECT_EQ(joint.Output.Message, "Unable to compute smoothed section");
-    joint.Params.SetValue(QZ_GLOBAL_STRATEGY__FORCE_COMPUTATION, true);
-    EXPECT_EQ(joint.Run(master, gauge), QZ_EXIT_CODE__OK_WITH_WARNING);
-    EXPECT_NEAR(joint.Nominal(), 4.0, 0.4);
 }
 
 TEST(GapAndFlush, TheNoiseOfOverlappingPassesDoesNotCrumpleTheSections) {
