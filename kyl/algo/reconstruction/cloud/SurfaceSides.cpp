@@ -250,23 +250,16 @@ bool IsBody(const Fit& fit, double gaps) {
     return gaps < mostGaps * fit.Surface && fit.Astray < mostAstray * fit.Surface;
 }
 
-// Whether so much of the surface is turned that it should be extracted again. Where much of it lies astray, as in a
-// housing of which the scanner saw the inside, the sides are not that well known: then a little tells nothing. Nor does
-// it beside wide cuts.
-bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, const Fit& fit, bool hasWideCuts) {
+// Whether so much of the surface is turned that it should be extracted again.
+bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside) {
     constexpr double mostTurned = 0.001;  // of the area, in single triangles at creases
-    constexpr double asInWalls = 0.2;     // there, whole sides are turned
-    constexpr double besideCuts = 0.1;    // there, whole limbs are
-    constexpr double muchAstray = 0.1;    // of the surface
     double inwards = 0.0, outwards = 0.0;
     for (const GContTri* const t : contour.Triangles) {
         const GTetrah* const front = t->Tetrah ? t->Tetrah->Neighbor[t->Face] : nullptr;
         if (!front || isInside[front->TableIndex] == isInside[t->Tetrah->TableIndex]) continue;
         (isInside[front->TableIndex] ? inwards : outwards) += AreaVectorOf(*t).Length();
     }
-    const double turned = std::min(inwards, outwards), all = inwards + outwards;
-    const double most = fit.Astray >= muchAstray * fit.Surface ? asInWalls : hasWideCuts ? besideCuts : mostTurned;
-    return turned > most * all;
+    return std::min(inwards, outwards) > mostTurned * (inwards + outwards);
 }
 
 // The centre of the largest sphere outside lies above the vertex, also where the wall is thin.
@@ -427,7 +420,7 @@ bool FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progre
     const std::vector<bool> isInside = FindInside(volume, sets);
     const Fit fit = MeasureFit(isInside, volume, cut);
     if (IsBody(fit, fit.Gaps - fit.Cuts)) {  // the lids over cuts are no more than its cross-sections
-        if (!FacesBothWays(contour, isInside, fit, !IsBody(fit, fit.Gaps))) return false;
+        if (!FacesBothWays(contour, isInside)) return false;
         DirectOutwards(volume, isInside);
         return true;
     }
