@@ -71,50 +71,46 @@ double RoughnessOf(std::vector<std::pair<double, double>> profile) {
 }  // namespace
 
 std::optional<NoisyRow> FindNoisyRow(const Partition::Octree3D::KDTree& tree, const GPointDouble& place) {
-    constexpr unsigned Fewest = 8;        // points that lie in one row, if it is four times as dense as the rows
-    constexpr unsigned MostBlurred = 32;  // so many may show a row that noise hides from fewer
-    constexpr unsigned ForNoise = 16;     // more may reach over steps
-    constexpr double Sparser = 4.0;       // so many points of a strip make one: it is as long as two or three rows
-    constexpr double LeastWidth = 0.25;   // over the length, both squared
-    constexpr double MostSideways = 0.8;  // of the noise
-    KNNResultSet found;
-    for (const unsigned around : {12 * Fewest, 48 * Fewest}) {  // the few rows that are denser need more
-        found.Init(around);
-        tree.KnnSearch(place, found, false);
-        const std::vector<KNNResult>& nearest = found.GetResults();
-        if (nearest.size() < around) return {};
-        std::vector<GVector3> points = LevelOut(nearest);
-        KeepLayerOfPlace(points);
-        std::ranges::sort(points, {}, [](const GVector3& p) { return Square(p.x) + Square(p.y); });
+    constexpr unsigned Fewest = 8;            // points that lie in one row, if it is four times as dense as the rows
+    constexpr unsigned MostBlurred = 32;      // so many may show a row that noise hides from fewer
+    constexpr unsigned ForNoise = 16;         // more may reach over steps
+    constexpr double Sparser = 4.0;           // so many points of a strip make one: it is as long as two or three rows
+    constexpr double LeastWidth = 0.25;       // over the length, both squared
+    constexpr double MostSideways = 0.8;      // of the noise
+    constexpr unsigned Around = 48 * Fewest;  // neighbours: fewer may all lie in one dense row
+    KNNResultSet found(Around);
+    tree.KnnSearch(place, found, false);
+    const std::vector<KNNResult>& nearest = found.GetResults();
+    if (nearest.size() < Around) return {};
+    std::vector<GVector3> points = LevelOut(nearest);
+    KeepLayerOfPlace(points);
+    std::ranges::sort(points, {}, [](const GVector3& p) { return Square(p.x) + Square(p.y); });
 
-        std::size_t strip = 0;
-        Matrix3x3 axes;
-        CovarianceAccumulator sums;
-        for (std::size_t count = Fewest, i = 0; count <= points.size(); count *= 2) {
-            for (; i < count; ++i) sums.AddOffset({points[i].x, points[i].y, 0.0}, 1.0);
-            const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
-            const auto spread = ComputeSymmetricEigenValues(scatter);
-            if (spread[1] < LeastWidth * spread[0])
-                strip = count, axes = ComputeSymmetricEigenVectors(scatter, spread);
-            else if (count >= MostBlurred)
-                break;
-        }
-        if (strip == 0) return {};
-        if (2 * strip > points.size()) continue;  // no second row
-
-        std::vector<std::pair<double, double>> upwards, sideways;
-        for (const GVector3& p : std::span(points).first(std::min<std::size_t>(strip, ForNoise))) {
-            const GVector3 level(p.x, p.y, 0.0);
-            const double along = Dot(level, axes.Column(0));
-            upwards.emplace_back(along, p.z);
-            sideways.emplace_back(along, Dot(level, axes.Column(1)));
-        }
-        const double noise = RoughnessOf(std::move(upwards));
-        if (!(RoughnessOf(std::move(sideways)) < MostSideways * noise)) return {};
-        return NoisyRow{noise, double(strip) / Sparser,
-                        std::sqrt(nearest.back().SquareDistance * std::numbers::pi / around)};
+    std::size_t strip = 0;
+    Matrix3x3 axes;
+    CovarianceAccumulator sums;
+    for (std::size_t count = Fewest, i = 0; count <= points.size(); count *= 2) {
+        for (; i < count; ++i) sums.AddOffset({points[i].x, points[i].y, 0.0}, 1.0);
+        const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
+        const auto spread = ComputeSymmetricEigenValues(scatter);
+        if (spread[1] < LeastWidth * spread[0])
+            strip = count, axes = ComputeSymmetricEigenVectors(scatter, spread);
+        else if (count >= MostBlurred)
+            break;
     }
-    return {};
+    if (strip == 0 || 2 * strip > points.size()) return {};  // no row, or no second one
+
+    std::vector<std::pair<double, double>> upwards, sideways;
+    for (const GVector3& p : std::span(points).first(std::min<std::size_t>(strip, ForNoise))) {
+        const GVector3 level(p.x, p.y, 0.0);
+        const double along = Dot(level, axes.Column(0));
+        upwards.emplace_back(along, p.z);
+        sideways.emplace_back(along, Dot(level, axes.Column(1)));
+    }
+    const double noise = RoughnessOf(std::move(upwards));
+    if (!(RoughnessOf(std::move(sideways)) < MostSideways * noise)) return {};
+    return NoisyRow{noise, double(strip) / Sparser,
+                    std::sqrt(nearest.back().SquareDistance * std::numbers::pi / Around)};
 }
 
 }  // namespace kyl::Data::Cloud
