@@ -27,10 +27,12 @@
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
+using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 using Data::Surface::Details::FindFoldedPairs;
 using Places = std::vector<GPointDouble>;
@@ -42,14 +44,53 @@ using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 constexpr double Rounding = 1e-9;  // of the size: what crosses no deeper only touches
 
+// The triangles that have moved. Where vertices only moved within a plane, between edges that stayed, the surface is
+// the same; but where it was cut along another one, that may now pass through triangles.
+class MovedSurface {
+public:
+    MovedSurface(const MeshCore& mesh, const Places& former, bool haveCutsStayed)
+        : m_Former(former),
+          m_HaveCutsStayed(haveCutsStayed),
+          m_Accuracy(Math::Utility::AccuracyWithin(mesh.GetMaxDimension(), mesh.Vertices[0]->Position)) {}
+    bool Has(const Triangle& t) const {
+        const auto hasStayed = [&](const MeshVertex* v) { return (v->Position - FormerOf(v)).equals({}); };
+        if (std::ranges::all_of(t.Vertex, hasStayed)) return false;
+        if (!m_HaveCutsStayed) return true;
+        const GVector3 normal = FormerNormal(t).Normalized();
+        const auto isInPlane = [&](const GPointDouble& p) {
+            return std::abs(Dot(p - FormerOf(t.Vertex[0]), normal)) <= m_Accuracy;
+        };
+        const auto isLevel = [&](const Triangle* each) {
+            return each && Dot(FormerNormal(*each), normal) > 0.0 && Dot(each->GetNormal(0), normal) > 0.0 &&
+                   std::ranges::all_of(each->Vertex, [&](const MeshVertex* v) {
+                       return isInPlane(v->Position) && isInPlane(FormerOf(v));
+                   });
+        };
+        if (!isLevel(&t)) return true;
+        for (int k = 0; k < 3; ++k)
+            if (!(hasStayed(t.Vertex[k]) && hasStayed(t.Vertex[NextCorner(k)])) && !isLevel(t.Neighbor[k])) return true;
+        return false;
+    }
+
+private:
+    const GPointDouble& FormerOf(const MeshVertex* v) const { return m_Former[v->TableIndex]; }
+    GVector3 FormerNormal(const Triangle& t) const {
+        const GPointDouble& origin = FormerOf(t.Vertex[0]);
+        return Cross(FormerOf(t.Vertex[1]) - origin, FormerOf(t.Vertex[2]) - origin);
+    }
+
+    const Places& m_Former;
+    const bool m_HaveCutsStayed;
+    const double m_Accuracy;
+};
+
 // The indices of those that lie where some have moved.
-std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former) {
-    const auto isMoved = [&](const MeshVertex* v) { return !(v->Position - former[v->TableIndex]).equals({}); };
+std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former, const MovedSurface& moved) {
     const GBBox reach = ParallelReduce(
         MakeBlockedRange(mesh.Triangles), GBBox(),
         [&](const auto& chunk, GBBox box) {
             for (const Triangle* const t : chunk) {
-                if (std::ranges::none_of(t->Vertex, isMoved)) continue;
+                if (!moved.Has(*t)) continue;
                 for (const MeshVertex* const v : t->Vertex) {
                     box.Update(v->Position);
                     box.Update(former[v->TableIndex]);
@@ -105,14 +146,16 @@ void Merge(const Pairs& added, Pairs& pairs) {
 
 }  // namespace
 
-bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress) {
+bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress, bool haveCutsStayed) {
     const auto isClear = [&](const std::vector<unsigned>& triangles) {
         ThrowIfStopped(progress);
         if (!FindFoldedPairs(mesh).empty()) return false;
         Thermometer check(0.8, ThermoShare::OfRest, progress);  // mostly it is, and nothing follows
         return Data::Surface::Details::IsSurelyClear(mesh, triangles, &check);
     };
-    const std::vector<unsigned> inReach = FindTrianglesInReach(mesh, formerPlaces);
+    if (formerPlaces.empty()) return true;
+    const std::vector<unsigned> inReach =
+        FindTrianglesInReach(mesh, formerPlaces, MovedSurface(mesh, formerPlaces, haveCutsStayed));
     if (inReach.empty() || isClear(inReach)) return true;
     auto [copy, code] = MeshToolbox::GetSubMesh::Compute(
         {Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach, /*KeepTextures=*/false});
@@ -130,10 +173,10 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         Thermometer search(0.3, ThermoShare::OfRest, progress);
         return FindCrossingPairsOf(part, isMarked, &search);
     };
-    std::vector<bool> isMoved(part.Vertices.size());
-    for (const MeshVertex* const v : part.Vertices)
-        isMoved[v->TableIndex] = !(v->Position - former[v->TableIndex]).equals({});
-    Pairs crossings = findCrossingPairsOf(WithNeighbors(part, WithCorners(part, isMoved)));
+    std::vector<char> isMoved(part.Triangles.size());
+    const MovedSurface moved(part, former, haveCutsStayed);
+    for (const Triangle* const t : part.Triangles) isMoved[t->TableIndex] = moved.Has(*t);
+    Pairs crossings = findCrossingPairsOf(WithNeighbors(part, isMoved));
     Pairs folds = FindFoldedPairs(part);
     if (crossings.empty() && folds.empty()) return false;
 
@@ -197,6 +240,7 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     std::vector<Triangle*> changed;
     for (std::size_t i = 0; i < inReach.size(); ++i)
         if (retreat.HasSteppedBack(*part.Triangles[i])) changed.push_back(mesh.Triangles[inReach[i]]);
+    if (changed.empty()) return false;
     {
         const MeshEdit edit(mesh, changed);
         for (const MeshVertex* const v : part.Vertices) originals[v->TableIndex]->Position = v->Position;

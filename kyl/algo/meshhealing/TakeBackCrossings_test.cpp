@@ -46,5 +46,22 @@ TEST(TakeBackCrossings, LaysNoSheetOnOneThatItTouches) {
     EXPECT_FALSE(AreFolded(*mesh.Triangles[0], *mesh.Triangles[2]));
 }
 
+// A pin stands in a notch of the border, and the sheet touches a wall: only the vertex that fills the notch goes back.
+TEST(TakeBackCrossings, LeavesMovesWithinAPlaneUnlessTheBorderMoves) {
+    GPolyhedron mesh = Shapes::Together(
+        Shapes::Sheet(4, 4),
+        Shapes::FromArrays({{1.9, 0.2, -1}, {2.1, 0.2, -1}, {2, 0.2, 1}, {1, 2.5, 0}, {3, 2.5, 0}, {2, 2.5, 1}},
+                           {{0, 1, 2}, {3, 4, 5}}));
+    MeshVertex *const notch = mesh.Vertices[2], *const inner = mesh.Vertices[12];
+    notch->Position.y = 0.5;
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
+    notch->Position.y = 0.0;
+    inner->Position = {2.2, 2.3, 0.0};
+    TakeBackCrossings(mesh, places, nullptr, /*haveCutsStayed=*/true);
+    EXPECT_GT(notch->Position.y, 0.2);
+    EXPECT_EQ(inner->Position, GPointDouble(2.2, 2.3, 0.0));
+}
+
 }  // namespace
 }  // namespace kyl::Algo::MeshHealing::Details

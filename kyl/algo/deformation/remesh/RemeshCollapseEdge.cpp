@@ -232,7 +232,7 @@ private:
         const bool movesB = target != b->Position;
         const bool isNarrow =
             std::ranges::any_of(m_Around, [&](const Triangle* each) { return m_Crossings.Has(each); });
-        if (isNarrow && !CollapseStaysClear(a, b, target, m_Around, m_Crossings)) return;
+        if (isNarrow && !KeepsSurface(a, b, target) && !CollapseStaysClear(a, b, target, m_Around, m_Crossings)) return;
         if (!EdgeCollapse(a, b, target, t, m_Around, /*isFromReduce=*/true, &m_Crossings)) return;
         if (beyond) {
             for (MeshVertex* const v : {b, beyond}) SharpLinksOf(v).erase(a);
@@ -244,6 +244,30 @@ private:
         UpdateEdgesAroundVertex(b);
         m_VertexData.Detach(a);
         m_Mesh.Convert().DeleteVertex(a);
+    }
+
+    // Whether the triangles that change share a plane, before and after, and no border nor sharp edge among them moves.
+    // Then the surface crosses nothing that it didn't cross before.
+    bool KeepsSurface(MeshVertex* a, MeshVertex* b, const GPointDouble& target) const {
+        const bool movesB = target != b->Position;
+        const auto isOnLine = [this](MeshVertex* v) { return v->GetAttribFreeEdge() || IsSharp(v); };
+        if (isOnLine(a) || (movesB && isOnLine(b))) return false;
+        const auto isChanging = [&](const Triangle* t) { return movesB || Holds(t, a); };
+        GVector3 normal;
+        for (const Triangle* const t : m_Around)
+            if (isChanging(t)) normal += t->GetNormal(0);
+        normal = normal.Normalized();
+        return std::ranges::all_of(m_Around, [&](const Triangle* t) {
+            if (!isChanging(t)) return true;
+            std::array<GPointDouble, 3> after;
+            for (std::size_t k = 0; k < 3; ++k) {
+                if (std::abs(Dot(t->Corner(int(k)) - a->Position, normal)) > m_Crossings.GetAccuracy()) return false;
+                after[k] = t->Vertex[k] == a || t->Vertex[k] == b ? target : t->Corner(int(k));
+            }
+            const bool vanishes = Holds(t, a) && Holds(t, b);
+            return Dot(t->GetNormal(0), normal) > 0.0 &&
+                   (vanishes || Dot(Cross(after[1] - after[0], after[2] - after[0]), normal) > 0.0);
+        });
     }
 
     // Whether a triangle would lie back to back with one beside it, when a goes to the place of b: between vertices

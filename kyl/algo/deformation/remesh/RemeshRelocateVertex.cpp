@@ -209,7 +209,8 @@ ExitCode RunWithoutNormals(const Input& iParam, Mesh& mesh) {
         TakeBackMeetings(mesh, before);
     }
     TakeBackFolds(mesh, before);
-    if (iParam.AvoidCrossings) MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next());
+    if (iParam.AvoidCrossings)  // sheets touch along sharp edges
+        MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next(), iParam.UseSharpEdges);
     return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;
 }
 

@@ -487,6 +487,22 @@ TEST(RemeshCollapseEdge, AnEndOnTheBorderStays) {
     EXPECT_EQ(square.GetTriangleCount(), 2u);
 }
 
+// A flat sheet stays clear of pins that stand in the dents of its border, though all collapses are within its plane.
+TEST(RemeshCollapseEdge, MovesNoBorderOverWhatStandsBesideIt) {
+    GPolyhedron dented = Shapes::Sheet(12, 4), pins;
+    for (const unsigned i : {2u, 4u, 6u, 8u, 10u}) {
+        const double x = i;
+        dented.Vertices[i]->Position.y = 0.5;
+        pins = Shapes::Together(pins,
+                                Shapes::FromArrays({{x - 0.1, 0.2, -1}, {x + 0.1, 0.2, -1}, {x, 0.2, 1}}, {{0, 1, 2}}));
+    }
+    Mesh mesh = Shapes::Together(dented, pins);
+    ASSERT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+    EXPECT_EQ(Apply<RemeshCollapseEdge>(mesh, {1.3, true}), 0);
+    EXPECT_LT(mesh.GetTriangleCount(), 80u);
+    EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
 TEST(RemeshFlipEdge, FlipsWhatIsNeitherRegularNorDelaunay) {
     // A regular grid, sheared so that its diagonals are the short ones; then one of them is made the long one.
     Mesh mesh = Shapes::Sheet(5, 5);

@@ -33,6 +33,7 @@ public:
     explicit CrossingSearch(const MeshCore& mesh);  // with all triangles that it has
     CrossingSearch(const MeshCore& mesh, const std::vector<std::uint32_t>& triangles);  // with these, by their indices
 
+    double GetAccuracy() const { return m_Accuracy; }
     bool Has(const Triangle* t) const { return m_PlaceOf.PlaceOf(t) != NoPlace; }
 
     void RemoveTriangle(const Triangle* t);  // while its corners stand where they stood when it came
