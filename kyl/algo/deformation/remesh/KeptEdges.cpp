@@ -164,22 +164,21 @@ public:
     Creases(const Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge)
         : m_Param(iParam), m_Length(length), m_IsThin(mesh.GetTriangleCount()) {
         constexpr double MostOfThickness = 0.25;
-        const auto reachAt = [this](const Triangle& t) {
-            return std::max({DepthAt(t, 0), DepthAt(t, 1), DepthAt(t, 2)}) / MostOfThickness;
+        const auto reachAt = [this](const Triangle& t) {  // edges may be longer than wanted
+            return SplitAbove * std::max({TakenAt(t, 0), TakenAt(t, 1), TakenAt(t, 2)}) / MostOfThickness;
         };
         const std::vector<std::uint32_t> narrow = Data::Surface::Details::FindNarrow(mesh.Convert(), reachAt, gauge);
         if (narrow.empty()) return;
-        // Beside the edges of a thick part, noise turns triangles back, too. Round walls are thicker than their reach.
-        constexpr double Thickest = 2.0;
+        // Beside the edges of a thick part, noise turns triangles back, too.
         const Walls walls(mesh, gauge);
         for (const std::uint32_t i : narrow) {
             const Triangle& t = mesh.GetTriangle(i);
-            m_IsThin[i] = walls.HasOpposite(t, Thickest * reachAt(t));
+            m_IsThin[i] = walls.HasOpposite(t, reachAt(t));
         }
     }
     bool IsCrease(const Triangle& t, int edge) const {
         const bool isThin = m_IsThin[t.TableIndex] || m_IsThin[t.Neighbor[edge]->TableIndex];
-        return (isThin || (m_Param.Adaptive && IsOutOfTolerance(t, edge))) && DepthAt(t, edge) > 0.0;
+        return isThin ? DepthAt(t, edge) > 0.0 : m_Param.Adaptive && IsOutOfTolerance(t, edge);
     }
 
 private:
@@ -198,12 +197,13 @@ private:
         const double sunk = (toMiddle - across * Dot(toMiddle, across)).Length();  // noise bends, but sinks little
         return sunk > least ? std::min(depth, sunk) : 0.0;
     }
+    // How far a new edge across this one cuts into a wall, upright on one of its faces.
+    double TakenAt(const Triangle& t, int edge) const { return 2.0 * DepthAt(t, edge); }
     // So far from the surface lie triangles whose edges suit its curvature.
     bool IsOutOfTolerance(const Triangle& t, int edge) const {
         constexpr double MostTolerances = 2.0, MostRounded = 0.6;
         const double reach = std::max(MostTolerances * m_Param.Tolerance, MostRounded * m_Param.MinEdgeLength);
-        const Bend bend(t, edge);
-        return std::min(bend.Width, LengthAt(t, edge)) * std::sin(bend.Angle / 2.0) > reach;
+        return TakenAt(t, edge) > reach;
     }
 
     const Remesh::Input& m_Param;

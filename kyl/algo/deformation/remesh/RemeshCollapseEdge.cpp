@@ -229,7 +229,6 @@ private:
         if (!CheckTopologicalErrorCriterion(a, b, m_Around) || !IsPlainEdge(t, a, b)) return;
         if (IsSharp(b) && !IsSharp(a) && MakesFold(a, b)) return;
         MeshVertex* const beyond = IsSharp(a) ? NextOnLine(a, b) : nullptr;
-        const bool movesB = target != b->Position;
         const bool isNarrow =
             std::ranges::any_of(m_Around, [&](const Triangle* each) { return m_Crossings.Has(each); });
         if (isNarrow && !KeepsSurface(a, b, target) && !CollapseStaysClear(a, b, target, m_Around, m_Crossings)) return;
@@ -239,8 +238,6 @@ private:
             SharpLinksOf(b).insert(beyond);
             SharpLinksOf(beyond).insert(b);
         }
-        // A rim that took the length of the faces beside it would be eaten away.
-        if (m_Param.UseAdaptiveSizing && movesB) SizingOf(b) = std::min(SizingOf(a), SizingOf(b));
         UpdateEdgesAroundVertex(b);
         m_VertexData.Detach(a);
         m_Mesh.Convert().DeleteVertex(a);

@@ -140,11 +140,8 @@ TEST(Remesh, WhenAdaptiveThinPlatesGetNoFineTriangles) {
 }
 
 TEST(Remesh, WhenAdaptivePlatesOfFineTrianglesKeepTheirVolume) {
-    struct Case {
-        double Thickness, MaxEdgeLength, LeastShare;
-    };
-    for (const auto& [thickness, length, leastShare] :
-         {Case{2.0, 6.0, 0.95}, Case{4.0, 6.0, 0.95}, Case{8.0, 6.0, 0.95}, Case{4.0, 12.0, 0.85}}) {
+    for (const auto& [thickness, length] :
+         {std::pair(2.0, 6.0), std::pair(4.0, 6.0), std::pair(8.0, 6.0), std::pair(4.0, 12.0)}) {
         const Mesh plate = Shapes::Box({40.0, 40.0, thickness}, 40);
         const Mesh mesh = Remeshed(plate, {.IsProjectionNeeded = true,
                                            .Adaptive = true,
@@ -152,7 +149,24 @@ TEST(Remesh, WhenAdaptivePlatesOfFineTrianglesKeepTheirVolume) {
                                            .MaxEdgeLength = length,
                                            .Tolerance = length / 40.0});
         ExpectSolid(mesh);
-        EXPECT_GT(mesh.ComputeVolume(), leastShare * plate.ComputeVolume());
+        EXPECT_NEAR(mesh.ComputeVolume(), plate.ComputeVolume(), 1e-3 * plate.ComputeVolume());
+        EXPECT_LT(mesh.GetTriangleCount(), 1000u);
+    }
+}
+
+TEST(Remesh, ThinPartsKeepTheirVolume) {
+    struct Case {
+        GVector3 Size;
+        double Length;
+    };
+    for (const Case& each : {Case{{40.0, 30.0, 8.0}, 5.0}, Case{{40.0, 30.0, 8.0}, 2.4}, Case{{60.0, 4.0, 4.0}, 2.4},
+                             Case{{0.03, 0.03, 0.03}, 0.018}}) {
+        for (const bool isProjected : {false, true}) {
+            const Mesh part = Shapes::Box(each.Size, 30);
+            const Mesh mesh = Remeshed(part, {.IsProjectionNeeded = isProjected, .TargetEdgeLength = each.Length});
+            EXPECT_GT(mesh.ComputeVolume(), 0.97 * part.ComputeVolume());
+            EXPECT_NEAR(mesh.ComputeAverageEdgeLength(true), each.Length, 0.3 * each.Length);
+        }
     }
 }
 
