@@ -307,6 +307,15 @@ bool RemoveInnerCorners(Patch& patch, const std::vector<Triangle*>& triangles) {
            }) > 0;
 }
 
+// Whether it could be flipped.
+bool FlipLongestInnerEdge(Triangle& t) {
+    const auto squareLength = [&t](int edge) {
+        return t.Neighbor[edge] ? (t.Corner(NextCorner(edge)) - t.Corner(edge)).SquareLength() : -1.0;
+    };
+    const int longest = std::ranges::max({0, 1, 2}, {}, squareLength);
+    return GPolyhedron2::SwitchEdge(&t, t.Neighbor[longest], 0) == GPolyhedron2::SwitchResult::Done;
+}
+
 // Misfits lose their inner corners. Those that have none are flipped, and so are all where no corner can go.
 bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* onlyForStop) {
     // With more, something is wrong with the patch as a whole.
@@ -323,10 +332,10 @@ bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* 
             return !std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return patch.IsOnBorder(*v); });
         };
         const auto onBorder = std::ranges::stable_partition(misfits, hasInnerCorner);
-        for (Triangle* const t : onBorder) Details::FlipLongestInnerEdge(*t);
+        for (Triangle* const t : onBorder) FlipLongestInnerEdge(*t);
         misfits.erase(onBorder.begin(), onBorder.end());
         if (RemoveInnerCorners(patch, misfits)) continue;
-        for (Triangle* const t : misfits) Details::FlipLongestInnerEdge(*t);
+        for (Triangle* const t : misfits) FlipLongestInnerEdge(*t);
     }
 }
 
@@ -352,32 +361,27 @@ int ReplaceContinuous(GPolyhedron& mesh, std::vector<Triangle*>& triangles, doub
         tension != OnlyRefine && tension != double(float(OnlyRefine)) && !patch.IsInFlatFace(diagonal);
 
     std::optional<GPolyhedron> level;  // if the patch itself is curved
-    const auto shape = [&](double longestOnBorder) {
-        Details::ThinnedBorder thinned(patch.Copy, longestOnBorder);
-        std::vector<GVector3> normals;
-        for (const MeshVertex* const v : patch.Copy.Vertices) normals.push_back(v->GetCompressedNormal());
-        Refine(patch.Copy, diagonal, edge, &onlyForStop);
-        steps.Progress(3, ProgressMode::Increment);
-        level.reset();
-        if (mayCurve) {
-            level.emplace(patch.Copy, /*withOptimStruct=*/false);
-            if (!Curve(patch.Copy, normals, tension, edge, steps, &onlyForStop)) {
-                GPolyhedron::Swap(patch.Copy, *level);
-                level.reset();
-            }
+    const Details::ThinnedBorder thinned(patch.Copy, edge);
+    std::vector<GVector3> normals;
+    for (const MeshVertex* const v : patch.Copy.Vertices) normals.push_back(v->GetCompressedNormal());
+    Refine(patch.Copy, diagonal, edge, &onlyForStop);
+    steps.Progress(3, ProgressMode::Increment);
+    if (mayCurve) {
+        level.emplace(patch.Copy, /*withOptimStruct=*/false);
+        if (!Curve(patch.Copy, normals, tension, edge, steps, &onlyForStop)) {
+            GPolyhedron::Swap(patch.Copy, *level);
+            level.reset();
         }
-        if (thinned.Complete(patch.Copy) && (!level || thinned.Complete(*level))) return true;
-        thinned.GiveBack(patch.Copy);
-        return false;
-    };
-    if (!shape(edge)) shape(0.0);  // with the whole border: in a wavy, rough rim, the thinned one leaves folds
+    }
+    thinned.Complete(patch.Copy);
+    if (level) thinned.Complete(*level);
 
     if (findMisfits && !(level && MendMisfits(patch, findMisfits, &onlyForStop))) {
         if (level) GPolyhedron::Swap(patch.Copy, *level);
         if (!MendMisfits(patch, findMisfits, &onlyForStop)) return 1;
     }
 
-    const std::vector<GVector3> normals = Details::NormalsByArea(patch.Copy);
+    normals = Details::NormalsByArea(patch.Copy);
     for (MeshVertex* const v : patch.Copy.Vertices)
         if (!patch.IsOnBorder(*v))
             v->SetCompressedNormal(normals[v->TableIndex], MeshVertex::NormalKind::FromTriangles);

@@ -6,12 +6,14 @@
 #include <array>
 #include <cassert>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/math/Angles.h"
 #include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::Surface::Details {
@@ -74,14 +76,6 @@ private:
 };
 
 }  // namespace
-
-bool FlipLongestInnerEdge(Triangle& t) {
-    const auto squareLength = [&t](int edge) {
-        return t.Neighbor[edge] ? (t.Corner(NextCorner(edge)) - t.Corner(edge)).SquareLength() : -1.0;
-    };
-    const int longest = std::ranges::max({0, 1, 2}, {}, squareLength);
-    return GPolyhedron2::SwitchEdge(&t, t.Neighbor[longest], 0) == GPolyhedron2::SwitchResult::Done;
-}
 
 ThinnedBorder::ThinnedBorder(GPolyhedron& patch, double longest) {
     if (!FindBorder(patch)) return;
@@ -186,26 +180,29 @@ bool ThinnedBorder::IsGap(const Triangle& t, int k) const {
     return !t.Neighbor[k] && m_Next[t.Vertex[k]->TableIndex] != t.Vertex[NextCorner(k)]->TableIndex;
 }
 
-// Whether the corner across from a gap sees all that belongs there from the front.
-bool ThinnedBorder::IsInSight(const GPolyhedron& patch, const Triangle& t, int k) const {
-    const GVector3 normal = t.GetNormal(0);
-    const GPointDouble& tip = t.Corner(PreviousCorner(k));
-    const Index last = t.Vertex[NextCorner(k)]->TableIndex;
-    for (Index v = t.Vertex[k]->TableIndex; v != last; v = m_Next[v])
-        if (!(Dot(Cross(patch.Vertices[v]->Position - tip, patch.Vertices[m_Next[v]]->Position - tip), normal) > 0.0))
-            return false;
-    return true;
-}
-
-// From a low tip, which lies beside its gap, not all may be in sight. A flip gives the gap another one.
-void ThinnedBorder::FlipLowTips(GPolyhedron& patch) const {
-    constexpr int MostRounds = 5;
+// Behind a rough border lie triangles that are hardly higher than it is rough, such as those between three of its
+// vertices in a row: what belongs on their gaps would fold them over. So edges that come from the border are flipped
+// where the two angles across from them are more than 180 degrees together.
+void ThinnedBorder::FlipAtBorder(GPolyhedron& patch) const {
+    constexpr int MostRounds = 10;
+    constexpr double Straight = std::numbers::pi + 1e-6;
+    const auto isOnBorder = [&](const MeshVertex* v) {
+        return v->TableIndex < m_Next.size() && m_Next[v->TableIndex] != NoTableIndex;
+    };
+    const auto angleAcross = [](const Triangle& t, int edge) {
+        const GPointDouble& tip = t.Corner(PreviousCorner(edge));
+        return Math::Trigo::Angle(t.Corner(edge) - tip, t.Corner(NextCorner(edge)) - tip);
+    };
+    const auto flip = [&](Triangle* t, int edge) {
+        const int back = EdgeBack(*t, edge);
+        return back >= 0 && (isOnBorder(t->Vertex[edge]) || isOnBorder(t->Vertex[NextCorner(edge)])) &&
+               angleAcross(*t, edge) + angleAcross(*t->Neighbor[edge], back) > Straight &&
+               GPolyhedron2::SwitchEdge(t, t->Neighbor[edge], 0) == GPolyhedron2::SwitchResult::Done;
+    };
     bool isAnyFlipped = true;
     for (int round = 0; round < MostRounds && std::exchange(isAnyFlipped, false); ++round)
         for (Triangle* const t : patch.Triangles)
-            if (std::ranges::any_of(std::array{0, 1, 2},
-                                    [&](int k) { return IsGap(*t, k) && !IsInSight(patch, *t, k); }))
-                isAnyFlipped |= FlipLongestInnerEdge(*t);
+            for (const int edge : {0, 1, 2}) isAnyFlipped |= flip(t, edge);
 }
 
 void ThinnedBorder::Fill(GPolyhedron& patch, Triangle& t, int gap) const {
@@ -216,12 +213,8 @@ void ThinnedBorder::Fill(GPolyhedron& patch, Triangle& t, int gap) const {
         rest = SplitEdge(tracked, rest, NextCorner(rest->FindVertexIndex(tip)), *patch.Vertices[v]).first;
 }
 
-void ThinnedBorder::GiveBack(GPolyhedron& patch) {
-    if (!m_Whole.Triangles.empty()) GPolyhedron::Swap(patch, m_Whole);
-}
-
-bool ThinnedBorder::Complete(GPolyhedron& patch) const {
-    if (m_Whole.Triangles.empty() || patch.Triangles.empty()) return true;
+void ThinnedBorder::Complete(GPolyhedron& patch) const {
+    if (m_Whole.Triangles.empty() || patch.Triangles.empty()) return;
     const std::vector<MeshVertex*> shaped(patch.Vertices.begin(), patch.Vertices.end());
     auto next = shaped.begin();
     std::vector<MeshVertex*> inOrder;
@@ -236,7 +229,7 @@ bool ThinnedBorder::Complete(GPolyhedron& patch) const {
     inOrder.insert(inOrder.end(), next, shaped.end());
     for (std::size_t i = 0; i < inOrder.size(); ++i) patch.Vertices.SetElm(i, inOrder[i]);
 
-    FlipLowTips(patch);
+    FlipAtBorder(patch);
     for (Index i = 0; i < patch.Triangles.size(); ++i) {  // those that come are looked at, too
         Triangle& t = *patch.Triangles[i];
         for (int k = 0; k < 3;) {
@@ -244,13 +237,11 @@ bool ThinnedBorder::Complete(GPolyhedron& patch) const {
                 ++k;
                 continue;
             }
-            if (!IsInSight(patch, t, k)) return false;
             Fill(patch, t, k);
             k = 0;  // its corners have moved on
         }
     }
     assert(IsSoundOrTellsWhy(patch));
-    return true;
 }
 
 }  // namespace kyl::Data::Surface::Details

@@ -3,7 +3,7 @@
 //
 //     ThinnedBorder border(patch, longest);  // the patch has fewer vertices now, and other triangles
 //     ...                                    // it gets new ones, and its inner vertices move
-//     if (!border.Complete(patch)) border.GiveBack(patch);
+//     border.Complete(patch);
 #pragma once
 
 #include <cstdint>
@@ -14,9 +14,6 @@
 
 namespace kyl::Data::Surface::Details {
 
-// Whether it could be flipped.
-bool FlipLongestInnerEdge(Triangle& t);
-
 class ThinnedBorder {
 public:
     // Vertices go where the border runs nearly straight, and its edges become up to so long. The patch stays as it is
@@ -24,9 +21,8 @@ public:
     ThinnedBorder(GPolyhedron& patch, double longest);
 
     // Puts them back, also into a copy of the patch. All first vertices have the indices then that they had at first;
-    // those that have come follow. False when a triangle would be folded over the border: the patch is of no use then.
-    bool Complete(GPolyhedron& patch) const;
-    void GiveBack(GPolyhedron& patch);  // as it was at first
+    // those that have come follow.
+    void Complete(GPolyhedron& patch) const;
 
 private:
     using Index = std::uint32_t;
@@ -36,8 +32,7 @@ private:
     bool Build(const GPolyhedron& patch, GPolyhedron& thinned) const;
 
     bool IsGap(const Triangle& t, int edge) const;  // an edge that stands for several
-    bool IsInSight(const GPolyhedron& patch, const Triangle& t, int gap) const;
-    void FlipLowTips(GPolyhedron& patch) const;
+    void FlipAtBorder(GPolyhedron& patch) const;
     void Fill(GPolyhedron& patch, Triangle& t, int gap) const;
 
     GPolyhedron m_Whole;          // empty when nothing was thinned

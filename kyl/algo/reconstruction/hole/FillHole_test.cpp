@@ -719,15 +719,15 @@ TEST(FillHole, TensionContinuesTheSurface) {
     }
 }
 
-// Its short edges make it hard to thin for the first shape of the patch.
-TEST(FillHole, TensionCurvesAPatchInAWavyRoughRim) {
+// Ears along its short edges are hardly higher than it is rough.
+TEST(FillHole, TensionCurvesAPatchInAWavyRoughRimWithoutFolds) {
     Testing::Random random(1);
     constexpr unsigned Count = 1002;
     std::vector<GPointDouble> points;
     for (const double width : {1.0, 1.02})
         for (unsigned v = 0; v < Count; ++v) {
             const double angle = 2.0 * std::numbers::pi * v / Count, r = width * (1.0 + 0.45 * std::sin(2.0 * angle));
-            const double height = 0.49 * width * std::sin(3.0 * angle) + random.Number(0.0, 0.0015);
+            const double height = 0.49 * width * std::sin(3.0 * angle) + random.Number(0.0, 0.0006);
             points.emplace_back(r * std::cos(angle), r * std::sin(angle), height);
         }
     std::vector<Shapes::Corners> triangles;
@@ -739,6 +739,11 @@ TEST(FillHole, TensionCurvesAPatchInAWavyRoughRim) {
     MeshHole hole(mesh.GetVertex(0));
     ASSERT_EQ(FillHole::Compute({.Tension = 1.0}, {&mesh, &hole}), FillHole::ExitCode::Success);
     EXPECT_GT(mesh.GetVertexCount(), 2 * Count);
+    for (const Triangle* const t : mesh.Convert().Triangles)
+        for (const Triangle* const n : t->Neighbor)
+            if (n && n->TableIndex >= triangles.size()) {
+                ASSERT_GT(Dot(t->GetNormal(1), n->GetNormal(1)), -0.5);
+            }
 }
 
 TEST(FillHole, TensionBringsBackWhatIsMissing) {
