@@ -282,6 +282,27 @@ TEST(StitchMeshes, AThinPlateIsStitchedWhereItCannotBeSmoothed) {
     }
 }
 
+// The tolerance is twice the plate's thickness, so a few triangles find no room.
+TEST(StitchMeshes, AGapThatStaysOpenLeavesTheRestOfTheSeamClosed) {
+    const GPolyhedron plate = Shapes::Box({40.0, 30.0, 1.0}, 12);
+    for (const unsigned seed : {3, 9, 11, 13}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        const auto half = [&](double side) {
+            return Shapes::Without(
+                plate, [&](const GPointDouble& p) { return side * (p.x - 20.0) > 3.0 + random.Number(-2.0, 2.0); });
+        };
+        const auto scanned = [&](const GPointDouble& p) {
+            const auto noise = [&] { return random.Number(-0.2, 0.2); };
+            return p + GVector3(0.2, 0.3, 0.24) + GVector3(noise(), noise(), noise());
+        };
+        Mesh base = half(1.0), other = Shapes::Mapped(half(-1.0), scanned);
+        EXPECT_EQ(Stitch(base, other, Options(8, 2.0)), ExitCode::SurfaceLost);
+        EXPECT_LT(CountFreeEdges(base), 10);
+        EXPECT_GT(base.ComputeSurface(), plate.GetSurface());
+    }
+}
+
 // Their outlines run side by side, and slivers may stay between them.
 TEST(StitchMeshes, AThinStripAtTheOutlineIsNoOpenSeam) {
     const GPolyhedron sheet = Shapes::Sheet(20, 20, [](double x, double) { return std::sin(0.3 * x); });

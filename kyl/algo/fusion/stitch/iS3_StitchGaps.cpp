@@ -232,25 +232,28 @@ std::vector<std::uint32_t> iS3_Stitch::RemakeAround(const std::vector<std::uint3
     for (const std::uint32_t v : faults) (isLargeFan(before[v]) ? left : current).push_back(v);
     if (current.empty()) return left;
 
-    const double lostBefore = m_Judge->FindLostArea(mesh);
+    const auto findLostArea = [&] { return m_BaseJudge->FindLostArea(mesh) + m_OverlapJudge->FindLostArea(mesh); };
+    const double lostBefore = findLostArea();
+    std::vector<std::uint32_t> open;
     const auto remake = [&](Mesh&) {
         std::vector<std::uint32_t> counts;
         for (int round = 0; round < Rounds && !current.empty(); ++round) {
-            current = ReplaceAround(current, round == 0 ? 2 : 1);
+            open = current = ReplaceAround(current, round == 0 ? 2 : 1);
             const std::vector<std::uint32_t> twisted = FindTwistedCorners(mesh);
             current.insert(current.end(), twisted.begin(), twisted.end());
             counts = CountTrianglesOfVertices(mesh);
-            if (std::ranges::any_of(current, [&](std::uint32_t v) { return isLargeFan(counts[v]); })) return false;
+            if (std::ranges::any_of(current, [&](std::uint32_t v) { return isLargeFan(counts[v]); })) break;
         }
         std::vector<bool> isTouched(before.size());
         for (std::size_t v = 0; v < before.size(); ++v) isTouched[v] = before[v] != counts[v];
         RemoveScraps(mesh, isTouched, m_Reach.MaxDistance);
-        return current.empty() && m_Judge->FindLostArea(mesh) <= lostBefore;
+        return findLostArea() <= lostBefore;
     };
     for (const MeshVertex* const v : m_Seam) seam.push_back(v->TableIndex);
     m_BaseMesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
     const bool isDone =
         Data::Surface::Details::WorkOn(m_BaseMesh, {.Carried = Data::Surface::DuringWork::Carried}, remake);
+    m_HasGap |= isDone && !open.empty();
     for (std::size_t i = 0; i < seam.size(); ++i) m_Seam[i] = mesh.Vertices[seam[i]];  // they may be others now
     std::erase_if(m_Seam, [](const MeshVertex* v) { return !v->TriUsing; });
     std::erase_if(left, [&](std::uint32_t i) {  // closed from beside

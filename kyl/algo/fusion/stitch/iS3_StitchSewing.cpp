@@ -189,7 +189,7 @@ void iS3_Stitch::Stitching() {
         faults.insert(faults.end(), gaps.begin(), gaps.end());
         const std::vector<std::uint32_t> left = RemakeAround(faults);
         const std::unordered_set<std::uint32_t> isLeft(left.begin(), left.end());
-        m_HasGap = std::ranges::any_of(gaps, [&](std::uint32_t v) { return isLeft.contains(v); });
+        m_HasGap |= std::ranges::any_of(gaps, [&](std::uint32_t v) { return isLeft.contains(v); });
     }
     const MeshEdit edit(base, MeshEdit::Octree::Drop);
     for (MeshVertex* const v : m_Seam) UnfoldAround(*v, m_Reach.MaxDistance);
