@@ -22,6 +22,13 @@ TEST(HighestVertex, IsTheFirstOfTheHighest) {
     }
 }
 
+TEST(HighestVertex, IsNoneOfADeletedPart) {
+    Mesh mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 1}, {5, 0, 9}, {6, 0, 9}, {5, 1, 9}}, {0, 1, 2, 3, 4, 5});
+    ASSERT_EQ(ExtractMeshHighestVertex::Compute({mesh, {0, 0, 1}}).Output.VertexIndex, 3u);
+    mesh.DeleteTriangles({1});
+    EXPECT_EQ(ExtractMeshHighestVertex::Compute({mesh, {0, 0, 1}}).Output.VertexIndex, 2u);
+}
+
 TEST(HighestVertex, OfPolylinesHasItsExitCodes) {
     using enum ExtractMultilineHighestVertex::ExitCode;
     const auto codeOf = [](const Multiline& line, const GVector3& direction) {

@@ -1,5 +1,7 @@
 #include "kyl/algo/extraction/contour/ExtractMeshHighestVertex.h"
 
+#include <cmath>
+
 #include "kyl/algo/extraction/contour/HighestPoint_internal.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/data/surface/Mesh.h"
@@ -17,7 +19,10 @@ Result<Output, ExitCode> Run(const ExtractMeshHighestVertex::Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.Direction.IsValid()) return {{}, ExitCode::InvalidDirection};
 
-    const auto pointAt = [&](std::uint32_t i) { return iParam.Mesh.GetVertex(i).Position; };
+    const auto pointAt = [&](std::uint32_t i) {
+        const MeshVertex& v = iParam.Mesh.GetVertex(i);
+        return v.TriUsing ? v.Position : GPointDouble(NAN, NAN, NAN);  // left by a part that was deleted
+    };
     const auto highest = Details::HighestPoint(iParam.Mesh.GetVertexCount(), pointAt, iParam.Direction);
     if (!highest) return {{}, ExitCode::VertexNotFound};
     return {{*highest}, ExitCode::Success};
