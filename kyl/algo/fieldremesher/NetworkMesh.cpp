@@ -208,8 +208,10 @@ void EvenOut(Mesh& mesh, double scale, Thermometer* progress) {
     throwIfHalfDone(code);
 }
 
-// The vertices of the input near which the mesh of the network lacks something, crosses itself or lies on itself.
-std::vector<bool> FindHarmed(const GPolyhedron& input, const GPolyhedron& mesh, double scale, Thermometer* progress) {
+// The vertices of the input near which the mesh of the network lacks something, crosses itself or lies on itself; and
+// those of lost pieces, also where other surface is so near that nothing seems to be lacking.
+std::vector<bool> FindHarmed(const GPolyhedron& input, const Flags& isLost, const GPolyhedron& mesh, double scale,
+                             Thermometer* progress) {
     // In edge lengths.
     constexpr double MostRounded = 0.6;  // the corners of a block lose half an edge
     constexpr double Around = 1.5;       // within less than 1, thin rings break
@@ -225,7 +227,8 @@ std::vector<bool> FindHarmed(const GPolyhedron& input, const GPolyhedron& mesh, 
         return Data::Surface::Details::Widened({places[i], places[i]}, Around * scale);
     });
     std::vector<bool> harmed;
-    for (const MeshVertex* const v : input.Vertices) harmed.push_back(near.MeetsAny({v->Position, v->Position}));
+    for (const MeshVertex* const v : input.Vertices)
+        harmed.push_back(isLost[v->TableIndex] || near.MeetsAny({v->Position, v->Position}));
     return harmed;
 }
 
@@ -272,7 +275,7 @@ std::unique_ptr<GPolyhedron> SoundMeshOfNetwork(const NetworkGraph& network, con
     };
     Mesh mesh = unfolded(network);
     mesh.SelectAllTriangles();
-    const std::vector<bool> harmed = FindHarmed(input, mesh.Convert(), scale, stages.Next());
+    const std::vector<bool> harmed = FindHarmed(input, network.IsLost, mesh.Convert(), scale, stages.Next());
     Thermometer* const thinning = stages.Next();
     if (std::ranges::count(harmed, true) > 0) {
         mesh = unfolded(dissolve(harmed));

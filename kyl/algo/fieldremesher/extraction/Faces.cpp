@@ -335,14 +335,17 @@ NetworkGraph run_extraction(const MultiResolutionHierarchy& hierarchy, const BVH
     LatticeGraph graph = extract_graph(hierarchy, creases, options, SinkOf(progressBar));
     MatrixXu faces;
     LatticeGraph patches;
+    Flags isLost;
     if (hasTriangles) {
         place_on_input(graph, hierarchy);
         faces = triangles_of_input(graph, hierarchy);
+        isLost = find_lost_pieces(faces, graph, hierarchy);
         patches = graph;
     }
     NetworkGraph mesh =
         extract_faces(std::move(graph), graphOptions.positionalSymmetry, hierarchy.scale, bvh, faceOptions, faces);
     mesh.Patches = std::move(patches);
+    mesh.IsLost = std::move(isLost);
     solverLog("Extraction is done. (total time: {})", format_duration(timer.value()));
     return mesh;
 }

@@ -20,6 +20,7 @@ struct NetworkGraph {
     MatrixXf Nf;                           // normals of the faces
     bool IsExtended = false;               // by a ring of faces around its borders
     LatticeGraph Patches{};                // of a triangular network on a mesh: what it was made from. Else empty
+    Flags IsLost{};                        // the vertices of that mesh whose closed piece has no triangle
     std::uint32_t FirstOfInput = INVALID;  // from this vertex on, they are those of the input
 
     std::uint32_t AddVertex(const Vector3f& position, const Vector3f& normal) {
@@ -55,6 +56,9 @@ NetworkGraph extract_faces(LatticeGraph graph, int positionalSymmetry, float sca
 // As neighbours stay neighbours, the result is closed where the input is, also at sharp edges and on thin walls, where
 // the links around a vertex can't be told apart by their directions.
 MatrixXu triangles_of_input(const LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy);
+// The vertices of the closed pieces of the input that have none of these triangles, as tiny balls; without triangles,
+// all vertices.
+Flags find_lost_pieces(const MatrixXu& triangles, const LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy);
 // Lattice points lie in tangent planes, which leave the surface at sharp edges, and may reach through a thin wall. Puts
 // the vertices that are far outside on the nearest of their own triangles, but for those of the creases.
 void place_on_input(LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy);

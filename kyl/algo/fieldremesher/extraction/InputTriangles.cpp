@@ -4,6 +4,7 @@
 
 #include "kyl/algo/fieldremesher/extraction/Faces_internal.h"
 #include "kyl/algo/fieldremesher/field/Hierarchy_internal.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::FieldRemesher {
 namespace {
@@ -70,6 +71,23 @@ MatrixXu triangles_of_input(const LatticeGraph& graph, const MultiResolutionHier
         for (; sum < 0; ++sum) result.appendCol({a, c, b});
     }
     return result;
+}
+
+Flags find_lost_pieces(const MatrixXu& triangles, const LatticeGraph& graph,
+                       const MultiResolutionHierarchy& hierarchy) {
+    if (triangles.empty()) return Flags(hierarchy.size(), true);
+    const MatrixXu& F = hierarchy.F;
+    Collection::DisjointSets pieces(hierarchy.size());
+    for (std::uint32_t e = 0; e < F.size(); ++e) pieces.unite_lock_free(F.from(e), F.to(e));
+    Flags hasTriangle(graph.positions.size()), isKept(hierarchy.size()), isLost(hierarchy.size());
+    for (std::uint32_t e = 0; e < triangles.size(); ++e) hasTriangle[triangles.from(e)] = true;
+    for (std::uint32_t i = 0; i < hierarchy.size(); ++i)
+        if (const std::uint32_t v = graph.vertexOfInput[i]; v != INVALID && hasTriangle[v])
+            isKept[pieces.find(i)] = true;
+    for (std::uint32_t e = 0; e < F.size(); ++e)  // the crumbs of a torn scan may go
+        if (hierarchy.edgeToOpposite[e] == INVALID) isKept[pieces.find(F.from(e))] = true;
+    for (std::uint32_t e = 0; e < F.size(); ++e) isLost[F.from(e)] = !isKept[pieces.find(F.from(e))];
+    return isLost;
 }
 
 void place_on_input(LatticeGraph& graph, const MultiResolutionHierarchy& hierarchy) {
