@@ -26,10 +26,10 @@ using Data::Primitive::PreviousCorner;
 
 namespace {
 
-// Marks triangles by their indices that run through others right beside them, as in noisy scans. Bodies that reach into
-// each other are left out: their triangles have no vertices in common, nor side by side.
-std::vector<bool> FindTangled(Mesh& mesh, Thermometer* gauge) {
-    std::vector<bool> isTangled(mesh.GetTriangleCount());
+// Marks vertices by their indices where the surface runs through itself right beside itself, as noisy scans do. Bodies
+// that reach into each other are left out: their triangles have no vertices in common, nor side by side.
+std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
+    std::vector<bool> isTangled(mesh.GetVertexCount());
     const auto isBeside = [](const Triangle& t, const Triangle& other) {
         bool isFound = false;
         for (const MeshVertex* const v : t.Vertex)
@@ -40,7 +40,10 @@ std::vector<bool> FindTangled(Mesh& mesh, Thermometer* gauge) {
         return isFound;
     };
     for (const auto& [first, second] : MeshHealing::Details::FindCrossingPairs(mesh.Convert(), gauge)) {
-        if (isBeside(mesh.GetTriangle(first), mesh.GetTriangle(second))) isTangled[first] = isTangled[second] = true;
+        const Triangle &a = mesh.GetTriangle(first), &b = mesh.GetTriangle(second);
+        if (!isBeside(a, b)) continue;
+        for (const Triangle* const t : {&a, &b})
+            for (const MeshVertex* const v : t->Vertex) isTangled[v->TableIndex] = true;
     }
     return isTangled;
 }
@@ -238,14 +241,14 @@ KeptEdges FindKeptEdges(Mesh& mesh, const Remesh::Input& iParam, double length, 
     const double cosine = std::cos(iParam.SharpEdgeAngle * Degree);
     const Creases creases(mesh, iParam, length, &onlyForStop);
     const Contacts contacts(mesh);
-    const std::vector<bool> isTangled = FindTangled(mesh, &onlyForStop);
+    const std::vector<bool> isTangled = FindTangledVertices(mesh, &onlyForStop);
     KeptEdges kept;
     for (const Triangle* const t : mesh.GetTriangles())
         for (int k = 0; k < 3; ++k) {
             const Triangle* const n = t->Neighbor[k];
             if (!n || n->TableIndex < t->TableIndex) continue;
             MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[NextCorner(k)];
-            const bool isFree = isTangled[t->TableIndex] && isTangled[n->TableIndex];
+            const bool isFree = isTangled[a->TableIndex] || isTangled[b->TableIndex];
             const bool isSharp = iParam.PreserveSharpEdges && !isFree && Dot(t->GetNormal(1), n->GetNormal(1)) < cosine;
             const bool mustStay = isSharp || Data::Surface::IsSeam(*t, k) || contacts.Has(*t, k);
             if (!mustStay && (isFree || !creases.IsCrease(*t, k))) continue;

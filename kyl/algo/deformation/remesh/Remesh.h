@@ -35,8 +35,7 @@ struct Remesh {
         // Only the selected triangles. Afterwards those vertices are selected that have no other triangle.
         bool UseSelection = false;
         bool IsProjectionNeeded = false;  // vertices go back onto the surface as it was; without, it shrinks a little
-        // They are only split, and their vertices stay. None lies between two triangles that run through others right
-        // beside them, as in noisy scans.
+        // They are only split, and their vertices stay. None is where a noisy scan runs through itself beside itself.
         bool PreserveSharpEdges = false;
         double SharpEdgeAngle = 30.0;   // between normals, in degrees; above 0, also when it isn't used
         bool Adaptive = false;          // a length for each vertex, from its curvature and the last three values

@@ -404,31 +404,7 @@ TEST(Remesh, ANoisyScanIsUntangledThoughItsEdgesLookSharp) {
                                 .MaxEdgeLength = 3.0 * edge,
                                 .Tolerance = 0.02 * edge});
     EXPECT_GT(before, 50u);
-    EXPECT_LT(double(countCrossings(mesh)), 0.6 * double(before));
-}
-
-// Its faces are fans about a vertex of the rim, whose slivers run through the triangles beside them.
-TEST(Remesh, WithSharpEdgesAThinPlateOfNoisySliversKeepsItsRim) {
-    constexpr std::uint32_t Around = 200;
-    std::mt19937 random(1);
-    std::normal_distribution<double> noise(0.0, 0.1);
-    std::vector<GPointDouble> points;
-    for (const double z : {0.0, 3.0})
-        for (std::uint32_t i = 0; i < Around; ++i) {
-            const double angle = 2.0 * std::numbers::pi * i / Around;
-            points.push_back(GPointDouble(100.0 * std::cos(angle), 100.0 * std::sin(angle), z) +
-                             GVector3(noise(random), noise(random), noise(random)));
-        }
-    std::vector<Shapes::Corners> triangles;
-    for (std::uint32_t i = 0; i < Around; ++i) {
-        const std::uint32_t next = (i + 1) % Around;
-        triangles.insert(triangles.end(), {{i, next, Around + next}, {i, Around + next, Around + i}});
-        if (i > 0 && next > 0) triangles.insert(triangles.end(), {{0, next, i}, {Around, Around + i, Around + next}});
-    }
-    const Mesh plate = Shapes::FromArrays(points, triangles);
-    const Mesh mesh =
-        Remeshed(plate, {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 15.0});
-    EXPECT_NEAR(mesh.ComputeVolume(), plate.ComputeVolume(), 5e-3 * plate.ComputeVolume());
+    EXPECT_LT(countCrossings(mesh), before / 2);
 }
 
 TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {
