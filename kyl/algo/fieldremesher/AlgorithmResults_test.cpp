@@ -109,7 +109,7 @@ TEST(RemeshedResults, WallsThinnerThanAnEdgeStayClosedAndApart) {
 TEST(RemeshedResults, KeepWhatIsThinnerThanAnEdge) {
     const GPolyhedron ball = Shapes::Moved(Shapes::Sphere(3, 0.2), {5.0, 5.0, 2.25});
     for (const GPolyhedron& mesh : {Shapes::Box({20, 0.4, 0.4}), Shapes::Torus(5.0, 0.2), Shapes::Cylinder(0.05, 20),
-                                    Shapes::Cylinder(0.3, 10), Shapes::Together(Shapes::Box({10, 10, 2}, 8), ball)}) {
+                                    Shapes::Cylinder(0.23, 10), Shapes::Together(Shapes::Box({10, 10, 2}, 8), ball)}) {
         Remesher remesher({.RotationalSymmetry = 6, .PositionalSymmetry = 3, .Scale = 1.0});
         ASSERT_TRUE(remesher.Solve(mesh));
         const Mesh remeshed(remesher.ExtractMesh(nullptr));
