@@ -253,6 +253,16 @@ TEST(ExtractGroundFromCloud, KeepsTerracesBetweenWallsAndHouses) {
     EXPECT_NEAR(ShareFound(120, 0.02, at), 1.0, 0.03);
 }
 
+TEST(ExtractGroundFromCloud, KeepsAYardWithAPitBetweenHouses) {
+    const auto at = [](double x, double y) -> std::optional<Place> {
+        const double fromMiddle = std::max(std::abs(x - 60), std::abs(y - 60));
+        const bool isShed = fromMiddle < 30 && std::fmod(x, 20) < 8 && std::fmod(y, 20) < 8;
+        if ((fromMiddle > 38 && fromMiddle < 45) || (isShed && fromMiddle > 7)) return Place{12.0, false};
+        return Place{fromMiddle < 6 ? -4.0 : 0.0, true};
+    };
+    EXPECT_NEAR(ShareFound(120, 0.02, at), 1.0, 0.02);
+}
+
 TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
     const auto everywhere = [](double, double) { return true; };
     const struct {

@@ -40,6 +40,7 @@ constexpr double LeastHeight = 0.08;       // of walls, in steepest rises to the
 constexpr int WidestDitch = 5;             // in scanned cells: water gives no points
 constexpr double MostDitches = 0.5;        // the share of the walls that are banks of ditches
 constexpr double DeepestDitch = 0.29;      // in its width, and a cell: a lane between two halls is deeper
+constexpr double LeastGround = 0.1;        // the share of its outline with ground beside it, and not another roof
 constexpr double MostBuilt = 0.7;          // the share of the ground under roofs: more may be land between streets
 constexpr int LongestGap = 4;              // in cells; the scan doesn't end there yet
 constexpr double LeastSharp = 0.8;         // the share of the descent beside walls that they take at once: slopes don't
@@ -410,6 +411,7 @@ private:
                piece.WallHeights >= LeastSharp * piece.Descents &&
                piece.WallHeights >= LeastHeight * RiseToMiddle(piece) * piece.Walls &&
                piece.Ditches - piece.Canals <= MostDitches * (piece.Walls - piece.Unclear) &&
+               piece.GroundSides >= LeastGround * (piece.Outline - piece.OpenEnds) &&
                (piece.OpenEnds <= MostOpen * countedOutline || IsCutByCorner(piece));
     }
 
