@@ -58,7 +58,7 @@ struct CaseRun {
 
 // ---- Smoothing (SmoothedSection.cpp). Codes are 0, those of the spline, or these.
 struct SmoothingCode {
-    enum : int { Unusable = 1, TooFewSamples = 5 };  // unusable is also a spline with a cusp
+    enum : int { Unusable = 1, TooFewSamples = 5 };  // unusable is also a spline with ripples or a cusp
 };
 // Resamples the panel's polyline in place, and gives the samples of its spline. The plane's normal becomes the master
 // point's, and the two below turn it over along with the normals and curvatures.

@@ -431,7 +431,26 @@ TEST(GapAndFlush, NoiseHardlyTurnsTheLineOfAFlush) {
     }
 }
 
-TEST(GapAndFlush, ASectionRuinedByNoiseIsRefused) {
+TEST(GapAndFlush, NoiseIsNoEndOfAWideBend) {
+    const Panels panels{.gap = 5.0, .radius = 5.0, .flange = 5.0};
+    for (unsigned seed = 1; seed <= 6; ++seed) {
+        Testing::Random random(seed);
+        const auto section = [&](Panels::Side side) {
+            std::vector<GPointDouble> points = panels.Profile(side, 0.1);
+            for (GPointDouble& p : points) p += GVector3{random.Gaussian(0.04), 0.0, random.Gaussian(0.04)};
+            return Multiline(points);
+        };
+        const Multiline master = section(Panels::Master), gauge = section(Panels::Gauge);
+        for (const ProcessingName code : AllCodes) {
+            SCOPED_TRACE(testing::Message() << "code " << code << ", seed " << seed);
+            Joint joint(panels, code);
+            ASSERT_EQ(joint.Run(master, gauge), 0);
+            EXPECT_NEAR(joint.Nominal(), Expected(panels, code), 0.15);
+        }
+    }
+}
+
+TEST(GapAndFlush, ARippledSectionIsMeasuredOnlyWhenForced) {
     const Panels panels{.top = 10.0};
     Testing::Random random(18);
     const auto section = [&](Panels::Side side) {
@@ -443,6 +462,9 @@ TEST(GapAndFlush, ASectionRuinedByNoiseIsRefused) {
     Joint joint(panels, QZ_PROCESSING_MD);
     EXPECT_EQ(joint.Run(master, gauge), CannotCompute);
     EXPECT_EQ(joint.Output.Message, "Unable to compute smoothed section");
+    joint.Params.SetValue(QZ_GLOBAL_STRATEGY__FORCE_COMPUTATION, true);
+    EXPECT_EQ(joint.Run(master, gauge), QZ_EXIT_CODE__OK_WITH_WARNING);
+    EXPECT_NEAR(joint.Nominal(), 4.0, 0.4);
 }
 
 TEST(GapAndFlush, TheNoiseOfOverlappingPassesDoesNotCrumpleTheSections) {

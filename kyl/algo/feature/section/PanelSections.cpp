@@ -170,8 +170,7 @@ Mesh MeshAroundPlane(const InputParameter& params, const PointCloud& panel, cons
 }
 
 std::optional<Sections> SectionMeshes(const InputParameter& params, const Panels& panels, const GPointDouble& point,
-                                      const GVector3& normal) {
-    const double smoothing = MaxDeviationOf(params);
+                                      const GVector3& normal, double smoothing) {
     LogStep(params, "Mesh smoothing factor: {}", smoothing);
     LogStep(params, "Converting Master and Gauge Clouds to Meshes");
     const std::array<Mesh, 2> meshes{MeshAroundPlane(params, panels[Master], point, normal, smoothing),
@@ -206,6 +205,24 @@ std::optional<Sections> SectionMeshes(const InputParameter& params, const Panels
     return std::nullopt;
 }
 
+// Where passes of the scanner overlap, a mesh through all points is crumpled by their noise. Its section is then longer
+// than the way it goes, and a spline along it loses the bends.
+bool IsCrumpled(const Multiline& section) {
+    constexpr double Detour = 1.05;  // noise alone makes a section longer by less
+    return section.GetLength() > Detour * Averaged(section).GetLength();
+}
+
+std::optional<Sections> SectionMeshesWithoutCrumples(const InputParameter& params, const Panels& panels,
+                                                     const GPointDouble& point, const GVector3& normal) {
+    constexpr double NoiseSmoothing = 0.02;  // millimetres, as usual for the noise of such scans
+    const double smoothing = MaxDeviationOf(params);
+    auto sections = SectionMeshes(params, panels, point, normal, smoothing);
+    if (smoothing != 0.0 || !sections || std::ranges::none_of(*sections, IsCrumpled)) return sections;
+    LogStep(params, "The sections are crumpled by noise: smoothing the meshes");
+    const auto smoothed = SectionMeshes(params, panels, point, normal, NoiseSmoothing);
+    return smoothed ? smoothed : sections;
+}
+
 }  // namespace
 
 int MF_Contour::SectionMasterAndGaugeClouds(const InputParameter& params, PointCloud& masterCloud,
@@ -213,7 +230,7 @@ int MF_Contour::SectionMasterAndGaugeClouds(const InputParameter& params, PointC
                                             Multiline& masterSection, Multiline& gaugeSection) {
     Panels panels{masterCloud, gaugeCloud};
     const std::optional<Sections> sections = params.GetBooleanValue(QZ_COMPUTATION_STRATEGY_FG_COMPUTE_ACTUAL_ON_MESH)
-                                                 ? SectionMeshes(params, panels, point, normal)
+                                                 ? SectionMeshesWithoutCrumples(params, panels, point, normal)
                                                  : SectionClouds(params, panels, point, normal);
     if (!sections) ThrowCannot(params, "section master and gauge clouds");
     masterSection = (*sections)[Master], gaugeSection = (*sections)[Gauge];

@@ -1,6 +1,7 @@
 // Gap and flush are measured on smoothing splines of the sections: raw ones have no usable curvature, and the ends of a
 // bend are found by it. The spline is as stiff as the contour's deviation allows. When that is less than the noise, it
-// would follow every point, and so the weight of the points is capped.
+// would follow every point, and so the weight of the points is capped. Where the noise still ripples the spline, it is
+// made stiffer until it doesn't: a ripple would pass for the end of a bend.
 #include <algorithm>
 #include <cmath>
 
@@ -75,6 +76,22 @@ int Smooth(const CaseRun& run, const Multiline& section, const double* weight, c
     return 0;
 }
 
+// The curvature swings from side to side more often than that of any pressed sheet.
+bool IsRippled(const KylDLSectionResults& results) {
+    constexpr double Swing = 0.06;        // to either side of straight
+    constexpr double ShortestWave = 1.5;  // a real bend that is followed by its opposite is longer
+    constexpr int MostSwings = 3;         // a step in the sheet makes up to so many, with the spline's overshoot
+    int swings = 0, side = 0;
+    std::size_t last = 0;
+    for (std::size_t i = 0; i < results.Curvatures.size(); ++i) {
+        const int now = (results.Curvatures[i] > Swing) - (results.Curvatures[i] < -Swing);
+        if (now == 0 || now == side) continue;
+        if (side != 0 && double(i - last) * SampleStep < ShortestWave) ++swings;
+        side = now, last = i;
+    }
+    return swings > MostSwings;
+}
+
 // It turns back more sharply than a sheet can be folded: the section ran over itself, and the normals change sides.
 bool HasCusp(const KylDLSectionResults& results) {
     constexpr std::size_t Window = 15;       // samples
@@ -82,6 +99,19 @@ bool HasCusp(const KylDLSectionResults& results) {
     for (std::size_t i = Window; i < results.Normals.size(); ++i)
         if (Dot(results.Normals[i - Window], results.Normals[i]) < ReversedCosine) return true;
     return false;
+}
+
+int SmoothRipplesAway(const CaseRun& run, const Multiline& section, const GVector3& planeNormal,
+                      KylDLSectionResults& results) {
+    constexpr int MostRounds = 5;       // each smoothes more stiffly
+    constexpr double Stiffening = 4.0;  // the odds of the weight are divided by this each time
+    double weight = std::min(results.SmoothingParameter, LargestWeight);
+    for (int round = 0; IsRippled(results); ++round) {
+        if (round == MostRounds) return SmoothingCode::Unusable;
+        weight /= weight + Stiffening * (1.0 - weight);
+        if (const int code = Smooth(run, section, &weight, planeNormal, results)) return code;
+    }
+    return HasCusp(results) ? SmoothingCode::Unusable : 0;
 }
 
 int TrimEnds(KylDLSectionResults& results) {
@@ -138,7 +168,7 @@ int ComputeSmoothedSectionCore(const CaseRun& run, int index, GVector3& planeNor
         const int second = Smooth(run, section, &LargestWeight, planeNormal, results);
         if (second != 0) return first != 0 ? first : second;
     }
-    if (HasCusp(results)) return SmoothingCode::Unusable;
+    if (const int code = SmoothRipplesAway(run, section, planeNormal, results)) return code;
     return run.IsRefined() ? TrimEnds(results) : 0;
 }
 
