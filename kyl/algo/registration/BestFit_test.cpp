@@ -288,6 +288,22 @@ TEST(BestFit, OneSideOfAThinSheetFitsOntoAScanOfBoth) {
     EXPECT_LT(Miss(output.Matrices.at(1)), 0.01);
 }
 
+// Both see the same side of the ground, though from opposite ways.
+TEST(BestFit, LowScannersAtBothEndsShowOneGround) {
+    const auto fit = [](bool areKnown) {
+        PointCloud ground;
+        for (const double x : {-1.1, 1.1}) {
+            PointCloud scan = HillsCloud(500, unsigned(x + 3.0));
+            if (areKnown) scan.Convert().SetScanningDirection(GVector3(x, 0, 1).Normalized());
+            ground.AddCloud(scan);
+        }
+        const Components components{ground, HillsCloud(500, 7)};
+        return BestFit::Compute({.Components = components, .Matrices = {{}, Nudge(1.0, {0.1, 0, -0.1})}})
+            .Output.Matrices.at(1);
+    };
+    EXPECT_LT(Miss(fit(true) * fit(false).Inverse()), 1e-6);
+}
+
 // The reach is five times the thickness. Half of each cloud lies beyond the overlap, and nearest to the wrong side.
 TEST(BestFit, JoinsPartsOfAThinShellInSpiteOfNoiseAndStrays) {
     const auto shell = [](unsigned seed, double fromX, double noise, double strays) {

@@ -129,19 +129,24 @@ CloudSurface::Patch CloudSurface::MakeLine(const KNNResult& point) const {
 }
 
 CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
+    // Of a thin sheet, the points on the other side don't count.
+    GVector3 side = m_TowardsScanner.empty() ? GVector3() : m_TowardsScanner[point.Index];
     const auto search = [&](unsigned count) -> const std::vector<KNNResult>& {
         thread_local PerThread<KNNResultSet> kept;
         KNNResultSet& near = *kept;
         near.Init(count);
-        const GPointDouble place = m_Tree.GetCentre() + GVector3(point.Point);
-        if (m_TowardsScanner.empty())
-            m_Tree.KnnSearch(place, near, false);
-        else  // not the other side of a thin sheet
-            m_Tree.FilteredKnnSearch(place, near, false, {m_TowardsScanner, m_TowardsScanner[point.Index], 0.0});
+        m_Tree.FilteredKnnSearch(m_Tree.GetCentre() + GVector3(point.Point), near, false,
+                                 {m_TowardsScanner, side, 0.0});
         return near.GetResults();
     };
     const std::vector<KNNResult>& near = search(NeighborCount);
     Neighborhood around = Measure(near);
+    // Low scanners see the same ground from opposite ends. Once it is known how the surface lies, that tells the sides.
+    if (around.IsSurface && !m_TowardsScanner.empty()) {
+        side = Dot(around.Up, side) < 0.0 ? -around.Up : around.Up;
+        search(NeighborCount);
+        around = Measure(near);
+    }
     if (!around.IsSurface) {
         // Noise is as thick on any scale, but an edge isn't.
         const double thickest = 2.0 * around.SquareThickness;

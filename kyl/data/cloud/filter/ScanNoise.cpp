@@ -268,25 +268,25 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     const KDTree tree(cloud);
     const std::vector<GPointDouble> places = SamplePlaces(cloud.Convert(), TypicalSampleCount);
     if (const auto inRows = FindNoiseInRows(tree, places)) return *inRows;
-    // The other side of a thin wall is no noise, if it can be told.
     const bool haveSides = cloud.IsScanningDirectionDefinedOnAllPoints();
     const auto directionOf = [&](const KNNResult& point) {
         const CloudRange info(cloud, point.Index, point.Index + 1, Component::CloudScanningInfo());
         return (*info.begin()).GetScanningDirection();
     };
-    KNNResultSet found(haveSides ? 2 * ForKurtosis : ForKurtosis);
+    KNNResultSet found(ForKurtosis);
     std::vector<double> ofHalf, ofWhole, spacings, crowds;
     double sumOfKurtosis = 0.0;
     for (const GPointDouble& place : places) {
         tree.KnnSearch(place, found, false);
-        std::vector<KNNResult> nearest = found.GetResults();
+        const std::vector<KNNResult>& nearest = found.GetResults();
         if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
         const double spacing = std::sqrt(nearest[Whole - 1].SquareDistance * std::numbers::pi / Whole);
-        if (haveSides)
-            std::erase_if(nearest, [&, seen = directionOf(nearest.front())](const KNNResult& point) {
-                return Dot(directionOf(point), seen) < 0.0;
-            });
-        if (nearest.size() < ForKurtosis) continue;
+        if (haveSides) {  // the other side of a thin wall is no noise
+            const GVector3 seen = directionOf(nearest.front());
+            tree.KnnSearch(place, found, false,
+                           [&](const KNNResult& point) { return !(Dot(directionOf(point), seen) < 0.0); });
+            if (nearest.size() < ForKurtosis) continue;
+        }
         spacings.push_back(spacing);
         ofHalf.push_back(ResidualsOf(std::span(nearest).first(Half)).Deviation);
         ofWhole.push_back(ResidualsOf(std::span(nearest).first(Whole)).Deviation);

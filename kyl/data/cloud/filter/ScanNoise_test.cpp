@@ -89,6 +89,25 @@ TEST(ScanNoise, TheOtherSideOfAThinSheetIsNone) {
     }
 }
 
+// They see the same ground from opposite ways, and each only a third of its points.
+TEST(ScanNoise, ThreeLowScannersAroundShowIt) {
+    constexpr int side = 90, scanners = 3;
+    constexpr double noise = 0.3;
+    Testing::Random random;
+    PointCloud cloud;
+    for (int scanner = 0; scanner < scanners; ++scanner) {
+        const double angle = 2.0 * std::numbers::pi * scanner / scanners;
+        const GPointDouble place(0.5 * side + 200.0 * std::cos(angle), 0.5 * side + 200.0 * std::sin(angle), 20.0);
+        cloud.NewPatch(unsigned(scanner + 1), &place, nullptr, nullptr);
+        for (int x = 0; x < side; ++x)
+            for (int y = 0; y < side; ++y)
+                if ((x + 2 * y) % scanners == scanner) cloud.AddPoint({double(x), double(y), random.Gaussian(noise)});
+    }
+    const TypicalNoise found = FindTypicalNoise(cloud);
+    EXPECT_TRUE(found.TearsMeshes);
+    EXPECT_NEAR(found.Deviation, noise, 0.1 * noise);
+}
+
 // Two scans side by side: the left one in rows, 20 times as dense along them as they lie apart, the right one even.
 TEST(ScanNoise, OnlyRowsGetThinner) {
     constexpr int side = 40, denser = 20;
