@@ -136,17 +136,16 @@ bool TakeCloseFit(Fitting& fitting, const GCloud& sample, const Fit& fit) {
     return true;
 }
 
-// A strip whose own points tell no shape needs only to lie on the judge's.
 template <class Fitting>
 CompatibilityScore JudgeByDistance(const Fitting& judge, const Fitting& other, double squaredDistance) {
     constexpr double Leniency = 2.0;  // a fit to a narrow strip is less exact beside it
     const double limit = std::max(judge.SquaredTolerance, other.SquaredTolerance);
-    if (!judge.IsValid || (other.IsValid && !(squaredDistance < limit))) return {};
+    if (!judge.IsValid || !other.IsValid || !(squaredDistance < limit)) return {};
     double squares = 0.0;
     for (const GPointDouble& p : other.Points.Some) squares += judge.Deviation(p) * judge.Deviation(p);
     const double closeness = Leniency * std::max(judge.Points.Closeness, other.Points.Closeness);
     if (!(squares < closeness * closeness * double(other.Points.Some.size()))) return {};
-    return Judgement(*judge.SeedRegion, other.IsValid ? 1.0 - squaredDistance / limit : 0.0, true);
+    return Judgement(*judge.SeedRegion, 1.0 - squaredDistance / limit, true);
 }
 
 // Their covariance.
@@ -182,14 +181,12 @@ GCloud FittedPoints::SampleFrom(const Region& region, double squaredTolerance) {
     constexpr double CloseByStep = 0.1;                         // of the step between samples
     constexpr std::size_t EnoughToFit = 1000;                   // about: dense vertices are thinned out
     constexpr std::size_t LeastToFit = 100;                     // on a facet of a small bore in a large part
-    constexpr double LeastAcross = 4.0;                         // on a strip: those on its edges suit any cylinder
     const double step =
         std::max(StepBySize * region.BoundingBox.GetMaxDimension(), StepByTolerance * std::sqrt(squaredTolerance));
     Closeness = CloseByStep * step;
     double area = 0.0;
     for (const Triangle* const t : region.Triangles) area += t->GetArea();
-    const double finest = std::sqrt(area / double(EnoughToFit)), width = area / region.BoundingBox.GetMaxDimension();
-    const double widest = std::max(finest, std::min(std::sqrt(area / double(LeastToFit)), width / LeastAcross));
+    const double finest = std::sqrt(area / double(EnoughToFit)), widest = std::sqrt(area / double(LeastToFit));
     const GCloud sample = region.Sample(std::clamp(step, finest, widest), Patches, OnlyForStop);
     Some = EachNth(sample, Few);
     return AsCloud(EachNth(sample, EnoughToFit));
@@ -216,10 +213,8 @@ CompatibilityScore SphereFitting::IsCompatible(const SphereFitting& other) const
 }
 
 void SphereFitting::Update(const SphereFitting& other) {
-    if (other.IsValid) {
-        Center = (Center + other.Center) * 0.5;
-        Radius = (Radius + other.Radius) * 0.5;
-    }
+    Center = (Center + other.Center) * 0.5;
+    Radius = (Radius + other.Radius) * 0.5;
     Points.Add(other.Points);
     TakeCloseFit(*this, AsCloud(Points.Some), FitSphere);
 }
@@ -245,12 +240,10 @@ CompatibilityScore CylinderFitting::IsCompatible(const CylinderFitting& other) c
 }
 
 void CylinderFitting::Update(const CylinderFitting& other) {
-    if (other.IsValid) {
-        const bool runsAlike = SquareBetween(AxisStart, other.AxisEnd) > SquareBetween(AxisStart, other.AxisStart);
-        AxisStart = (AxisStart + (runsAlike ? other.AxisStart : other.AxisEnd)) * 0.5;
-        AxisEnd = (AxisEnd + (runsAlike ? other.AxisEnd : other.AxisStart)) * 0.5;
-        Radius = (Radius + other.Radius) * 0.5;
-    }
+    const bool runsAlike = SquareBetween(AxisStart, other.AxisEnd) > SquareBetween(AxisStart, other.AxisStart);
+    AxisStart = (AxisStart + (runsAlike ? other.AxisStart : other.AxisEnd)) * 0.5;
+    AxisEnd = (AxisEnd + (runsAlike ? other.AxisEnd : other.AxisStart)) * 0.5;
+    Radius = (Radius + other.Radius) * 0.5;
     Points.Add(other.Points);
     TakeCloseFit(*this, AsCloud(Points.Some), FitCylinder);
 }

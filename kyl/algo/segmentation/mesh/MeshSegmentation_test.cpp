@@ -111,17 +111,6 @@ TEST(MeshSegmentation, ASmallPinOfALargePartIsOneCylinder) {
     EXPECT_EQ(Recognised(part, Kind::Plane | Kind::Cylinder).size(), 9u);
 }
 
-// So are its regions as long strips of one facet or two.
-TEST(MeshSegmentation, ALongPinOfALargePartIsOneCylinderHoweverItLies) {
-    const GPolyhedron pin =
-        Shapes::Together(Shapes::Cylinder(2.0, 20.0, 36, 1), Shapes::Box({80, 40, 20}, 1, {5, 5, 0}));
-    for (const unsigned seed : {7u, 8u, 9u}) {
-        const Matrix3x4 pose = Random(seed).Motion(10.0);
-        const Mesh part = WithNormals(Shapes::Mapped(pin, [&](const GPointDouble& p) { return pose * p; }));
-        EXPECT_EQ(Recognised(part, Kind::Plane | Kind::Cylinder, 0.15).size(), 9u) << seed;
-    }
-}
-
 TEST(MeshSegmentation, APinWithChamfersIsOneCylinder) {
     const Mesh pin = WithNormals(Shapes::Mapped(Shapes::Tube(1.0, 3.0, 48, 3), [](const GPointDouble& p) {
         const bool isEnd = p.z < 0.5 || p.z > 2.5;
