@@ -35,13 +35,12 @@ Ring RingOf(const MeshVertex& v) {
     return ring;
 }
 
-// The triangle lies below p. It needn't have the nearest vertex: slivers beside one bore may end at others.
-const MeshVertex& NearestVertex(const Mesh& mesh, const Triangle& triangle, const GPointDouble& p) {
-    const auto square = [&](const MeshVertex& v) { return (v.Position - p).SquareLength(); };
-    const MeshVertex* nearest = triangle.Vertex[0];
-    for (const MeshVertex* const v : mesh.GetVertices())
-        if (v->TriUsing && square(*v) < square(*nearest)) nearest = v;
-    return *nearest;
+const MeshVertex& NearestCorner(const Triangle& triangle, const GPointDouble& p) {
+    const auto square = [&](int i) { return (triangle.Corner(i) - p).SquareLength(); };
+    for (const int i : {0, 1}) {
+        if (square(i) < square(1 - i) && square(i) < square(2)) return *triangle.Vertex[i];
+    }
+    return *triangle.Vertex[2];
 }
 
 void OfferCirclesThrough(const MeshVertex& v, const MeshVertex& a, const MeshVertex& b, BestFivePointCircle& best) {
@@ -69,7 +68,7 @@ Result<ExtractCircleFromMesh::Output, ExitCode> Run(const ExtractCircleFromMesh:
     const auto foot = Projection::ProjectPointOnMesh::Compute({iParam.Mesh, iParam.SeedPoint}).Output;
     if (!foot.ProjectionTriangle) return {{}, ExitCode::ProjectionFailed};
 
-    const MeshVertex& v = NearestVertex(iParam.Mesh, *foot.ProjectionTriangle, foot.ProjectedPoint);
+    const MeshVertex& v = NearestCorner(*foot.ProjectionTriangle, foot.ProjectedPoint);
     const Ring ring = RingOf(v);
     if (ring.empty() || !std::ranges::all_of(ring, &MeshVertex::TriUsing)) return {{}, ExitCode::InvalidTopology};
 

@@ -2,9 +2,10 @@
 //
 //     const auto [output, code] = ExtractCircleFromMesh::Compute({mesh, picked});
 //
-// It passes through the vertex nearest to the seed and two more on each side, joined by edges. They must lie on it
-// within about a thousandth of its radius: this is for meshes from CAD, not for scans. Where several circles pass, as
-// on a sphere, the most exact one wins.
+// It passes through the nearest corner of the triangle at the seed, and two more vertices on each side, joined by
+// edges. They must lie on it within about a thousandth of its radius: this is for meshes from CAD, not for scans. Where
+// several circles pass, as on a sphere, the most exact one wins. Between slivers, that corner may be on the rim of
+// another bore: pick near a vertex of the rim.
 #pragma once
 
 #include <cstdint>

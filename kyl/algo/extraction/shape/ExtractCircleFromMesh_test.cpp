@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
 #include "kyl/testing/Shapes.h"
@@ -23,13 +25,14 @@ TEST(ExtractCircleFromMesh, FindsTheRimOfABoreAlsoInMapCoordinates) {
     }
 }
 
-// Of the triangle that was hit, no corner lies on the rim.
-TEST(ExtractCircleFromMesh, FindsTheRimBesideASliver) {
-    const GPolyhedron sliver = Shapes::FromArrays({{2.02, -40, 5}, {2.2, 0, 5}, {2.02, 40, 5}}, {{0, 1, 2}});
-    const Mesh bore = Shapes::Together(Shapes::Tube(2.0, 5.0, 48, 1), sliver);
-    const auto [output, code] = ExtractCircleFromMesh::Compute({bore, {2.05, 0.3, 5.0}});
+// Halfway between two vertices of a coarse rim, the small bore behind it is nearer than both.
+TEST(ExtractCircleFromMesh, FindsNoRimBehindTheSurface) {
+    const GPointDouble halfway(15.0 + 7.5 * std::sqrt(3.0), 7.5, 5.0);
+    const GPolyhedron behind = Shapes::Moved(Shapes::Tube(1.0, 3.0, 24, 1), {halfway.x, halfway.y, 0.0});
+    const auto [output, code] =
+        ExtractCircleFromMesh::Compute({Shapes::Together(Shapes::Tube(30.0, 5.0, 12, 1), behind), halfway});
     EXPECT_EQ(code, Code::Success);
-    EXPECT_NEAR(output.Circle.Radius, 2.0, 1e-4);
+    EXPECT_NEAR(output.Circle.Radius, 30.0, 1e-4);
 }
 
 TEST(ExtractCircleFromMesh, Refusals) {
