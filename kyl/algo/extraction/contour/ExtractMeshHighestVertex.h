@@ -1,4 +1,5 @@
-// The vertex of a mesh that lies highest along a direction; of equally high ones, the first.
+// The vertex of a mesh that lies highest along a direction; of equally high ones, the first. Vertices without
+// triangles, as deleted parts leave them, don't count.
 #pragma once
 
 #include <cstdint>
