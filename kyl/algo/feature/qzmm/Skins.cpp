@@ -126,14 +126,24 @@ std::vector<Skin> FindSkins(const PointCloud& points, const FPlane& plane) {
 
 using PiecesOfCloud = Algo::Segmentation::CloudExplode::Output;
 
+// Across two spacings, a sheet hangs together. But the lines of a scanner may lie much farther apart than the points on
+// them: then all lines are small pieces, or some of them.
 static PiecesOfCloud FindPieces(const PointCloud& cloud, std::uint32_t least) {
-    constexpr double Reach = 4.0;  // spacings: the lines of a scanner lie farther apart than the points on them
-    return Algo::Segmentation::CloudExplode::Compute(
-               {.Cloud = &cloud,
-                .Distance = Reach * Algo::CloudToolbox::ComputeMeanDistance(cloud),
-                .SmallPartSize = least,
-                .FillRejectedCloud = true})
-        .Output;
+    constexpr double NearlyAll = 0.8;  // of the points
+    const double spacing = Algo::CloudToolbox::ComputeMeanDistance(cloud);
+    const auto piecesWithin = [&](double reach) {
+        return Algo::Segmentation::CloudExplode::Compute(
+                   {.Cloud = &cloud, .Distance = reach, .SmallPartSize = least, .FillRejectedCloud = true})
+            .Output;
+    };
+    const auto holdNearlyAll = [&](const PiecesOfCloud& pieces) {
+        return double(pieces.RejectedCloud.GetPointCount()) < (1.0 - NearlyAll) * double(cloud.GetPointCount());
+    };
+    PiecesOfCloud pieces = piecesWithin(2.0 * spacing);
+    if (holdNearlyAll(pieces)) return pieces;
+    for (const double reach : {4.0, 8.0})
+        if (PiecesOfCloud larger = piecesWithin(reach * spacing); holdNearlyAll(larger)) return larger;
+    return pieces;
 }
 
 PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare,

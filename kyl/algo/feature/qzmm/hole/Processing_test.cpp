@@ -140,6 +140,18 @@ TEST(Holes, AreNoLargerInACoarseScan) {
     }
 }
 
+// Three spacings away, a speck is no part of the sheet yet.
+TEST(Holes, AreNotMeasuredOnSpecksBesideTheirEdge) {
+    Inspection run({.Spacing = 0.3});
+    Random random;
+    for (const double angle : {1.6, 2.1, 2.6, 3.1}) {
+        const GPointDouble speck = run.sheet.At(4.0 * std::cos(angle), 4.0 * std::sin(angle), 0.0);
+        for (int i = 0; i < 12; ++i) run.scan.AddPoint(speck + 0.05 * random.Vector());
+    }
+    ASSERT_EQ(run.Run(QZ_PROCESSING_CAnm), 0) << run.output.Message.ToUTF8();
+    run.ExpectFound(0.1, 0.2);
+}
+
 // As where passes overlap on one side only: what lies thinly there is no dust.
 TEST(Holes, MayBeScannedFarMoreThinlyOnOneSide) {
     for (const auto& [code, wall] : {std::pair(QZ_PROCESSING_DGm, -1.5), {QZ_PROCESSING_DGnm, 0.0}}) {
