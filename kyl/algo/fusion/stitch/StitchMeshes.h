@@ -59,9 +59,9 @@ public:
         StitchingFailed = 4,
         // Stitched, but the result lacks surface that one of the meshes had, over three tolerances or more; or a gap at
         // the seam, however narrow, could only be filled in part; or a border that lies on the other mesh, or beside
-        // its border, is still open. Each leaves a hole, or a face twice. Where surface would be lost by closing gaps,
-        // the whole seam stays as it was cut: triangles may cross elsewhere, too. An open ring of more than 50 edges
-        // passes for an outline or a slot of the part, with Success.
+        // its border, is still open. Each leaves a hole, or a face twice. Where closing some gaps would lose surface,
+        // or open others, the whole seam stays as it was cut: triangles may cross elsewhere, too. An open ring of more
+        // than 50 edges passes for an outline or a slot of the part, with Success.
         SurfaceLost = 5,
         // Stitched, but some triangles of the result lie on each other or cross, which neither mesh had: mostly at the
         // seam, where the tolerance is longer than the edges. A few small ones that lie back on their neighbours there

@@ -554,6 +554,16 @@ TEST(StitchMeshes, ScansOfACubeJoin) {
     }
 }
 
+// New triangles beside its edges are longer than the tolerance, and cut the edges off by more than that.
+TEST(StitchMeshes, ScansOfACubeJoinAtATightTolerance) {
+    for (const unsigned seed : {2, 4, 5, 9}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        const Mesh scan = ScanOfCube(10.0, 16, {1.0, 0.2, 0.3}, random);
+        Stitched(scan, ScanOfCube(10.0, 18, {0.4, 1.0, 0.2}, random), Options(8, 0.375));
+    }
+}
+
 // Both end a little before the edges of the face, so the gap runs all round it.
 TEST(StitchMeshes, AFaceAndTheRestOfABoxClose) {
     constexpr int cells = 24;

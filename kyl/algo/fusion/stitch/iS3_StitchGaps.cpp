@@ -6,6 +6,7 @@
 // in it, which is filled up to where it was.
 #include <algorithm>
 #include <cassert>
+#include <cstddef>
 #include <cstdint>
 #include <iterator>
 #include <map>
@@ -14,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/fusion/stitch/FreeEdge_internal.h"
 #include "kyl/algo/fusion/stitch/iS3_Stitch_internal.h"
 #include "kyl/algo/fusion/stitch/SeamRepair_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
@@ -232,8 +234,11 @@ std::vector<std::uint32_t> iS3_Stitch::RemakeAround(const std::vector<std::uint3
     for (const std::uint32_t v : faults) (isLargeFan(before[v]) ? left : current).push_back(v);
     if (current.empty()) return left;
 
-    const auto findLostArea = [&] { return m_BaseJudge->FindLostArea(mesh) + m_OverlapJudge->FindLostArea(mesh); };
-    const double lostBefore = findLostArea();
+    // Beside sharp edges, new triangles lie farther from the old ones than the tolerance. But where a hole stays, it
+    // may be a tab of the outline that is missing.
+    const auto findMissing = [&] { return m_BaseJudge->FindLostArea(mesh) + m_OverlapJudge->FindLostArea(mesh); };
+    const double lostBefore = m_Judge->FindLostArea(mesh), missingBefore = findMissing();
+    const std::size_t openBefore = FreeEdgesOf(mesh).size();
     std::vector<std::uint32_t> open;
     const auto remake = [&](Mesh&) {
         std::vector<std::uint32_t> counts;
@@ -247,7 +252,8 @@ std::vector<std::uint32_t> iS3_Stitch::RemakeAround(const std::vector<std::uint3
         std::vector<bool> isTouched(before.size());
         for (std::size_t v = 0; v < before.size(); ++v) isTouched[v] = before[v] != counts[v];
         RemoveScraps(mesh, isTouched, m_Reach.MaxDistance);
-        return findLostArea() <= lostBefore;
+        if (!current.empty() && (FreeEdgesOf(mesh).size() > openBefore || findMissing() > missingBefore)) return false;
+        return m_Judge->FindLostArea(mesh) <= lostBefore;
     };
     for (const MeshVertex* const v : m_Seam) seam.push_back(v->TableIndex);
     m_BaseMesh.DeleteSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
