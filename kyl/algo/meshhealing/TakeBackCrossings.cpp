@@ -51,14 +51,14 @@ public:
     MovedSurface(const MeshCore& mesh, const Places& former, bool haveCutsStayed)
         : m_Former(former),
           m_HaveCutsStayed(haveCutsStayed),
-          m_Accuracy(Math::Utility::AccuracyWithin(mesh.GetMaxDimension(), mesh.Vertices[0]->Position)) {}
+          m_Level(0.01 * Math::Utility::AccuracyWithin(mesh.GetMaxDimension(), mesh.Vertices[0]->Position)) {}
     bool Has(const Triangle& t) const {
         const auto hasStayed = [&](const MeshVertex* v) { return (v->Position - FormerOf(v)).equals({}); };
         if (std::ranges::all_of(t.Vertex, hasStayed)) return false;
         if (!m_HaveCutsStayed) return true;
         const GVector3 normal = FormerNormal(t).Normalized();
         const auto isInPlane = [&](const GPointDouble& p) {
-            return std::abs(Dot(p - FormerOf(t.Vertex[0]), normal)) <= m_Accuracy;
+            return std::abs(Dot(p - FormerOf(t.Vertex[0]), normal)) <= m_Level;
         };
         const auto isLevel = [&](const Triangle* each) {
             return each && Dot(FormerNormal(*each), normal) > 0.0 && Dot(each->GetNormal(0), normal) > 0.0 &&
@@ -81,7 +81,7 @@ private:
 
     const Places& m_Former;
     const bool m_HaveCutsStayed;
-    const double m_Accuracy;
+    const double m_Level;  // of a plane: many such moves add up
 };
 
 // The indices of those that lie where some have moved.

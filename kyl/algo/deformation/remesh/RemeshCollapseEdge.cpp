@@ -254,11 +254,12 @@ private:
         for (const Triangle* const t : m_Around)
             if (isChanging(t)) normal += t->GetNormal(0);
         normal = normal.Normalized();
+        const double level = 0.01 * m_Crossings.GetAccuracy();  // many such collapses add up
         return std::ranges::all_of(m_Around, [&](const Triangle* t) {
             if (!isChanging(t)) return true;
             std::array<GPointDouble, 3> after;
             for (std::size_t k = 0; k < 3; ++k) {
-                if (std::abs(Dot(t->Corner(int(k)) - a->Position, normal)) > m_Crossings.GetAccuracy()) return false;
+                if (std::abs(Dot(t->Corner(int(k)) - a->Position, normal)) > level) return false;
                 after[k] = t->Vertex[k] == a || t->Vertex[k] == b ? target : t->Corner(int(k));
             }
             const bool vanishes = Holds(t, a) && Holds(t, b);
