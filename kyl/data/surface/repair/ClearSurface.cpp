@@ -64,12 +64,8 @@ private:
 // From a test of four numbers at once, for each half of the eight.
 template <class Test>
 [[gnu::always_inline]] inline std::uint32_t ToBits(const Test& test) {
-    std::uint32_t bits = 0;
-    for (const int half : {0, 1}) {
-        const Int4 marks = test(half) & Int4{1, 2, 4, 8};
-        bits |= std::uint32_t(marks[0] | marks[1] | marks[2] | marks[3]) << 4 * half;
-    }
-    return bits;
+    const Int4 marks = (test(0) & Int4{1, 2, 4, 8}) | (test(1) & Int4{16, 32, 64, 128});
+    return std::uint32_t(marks[0] | marks[1] | marks[2] | marks[3]);
 }
 
 class EightBoxes {
@@ -274,10 +270,11 @@ public:
                 mean = mean.Normalized();
                 constexpr float Alike = 0.7f;  // a cosine; both sides of a thin wall, or of an edge, may be here
                 const bool areAlike = !m_Normals[group].Beyond(Alike, {float(mean.x), float(mean.y), float(mean.z)});
-                if (farthest == 0.0f || (areAlike && !HasOtherSheet(boxes.GetAll(), farthest, mean))) return;
+                if (farthest == 0.0f || (areAlike && !HasOtherSheet(boxes.GetAll(), farthest, mean, group))) return;
                 for (std::uint32_t i = 0; i < count; ++i)
-                    isNarrow[first + i] = reaches[i] > 0.0f &&
-                                          HasOtherSheet(boxes.Get(i), reaches[i], m_Triangles[first + i]->GetNormal(1));
+                    isNarrow[first + i] =
+                        reaches[i] > 0.0f &&
+                        HasOtherSheet(boxes.Get(i), reaches[i], m_Triangles[first + i]->GetNormal(1), group);
             },
             progress);
         std::vector<std::uint32_t> all;
@@ -418,8 +415,9 @@ private:
         });
     }
 
-    // Whether, within the reach of a box, surface turns back from a normal, or passes through twice along it.
-    bool HasOtherSheet(const FloatBox& box, float reach, const GVector3& normal) const {
+    // Whether, within the reach of a box, surface turns back from a normal, or passes through twice along it. The other
+    // side of a thin wall mostly is in the box's own group, so that is looked at first.
+    bool HasOtherSheet(const FloatBox& box, float reach, const GVector3& normal, std::uint32_t own) const {
         constexpr float TurnsBack = -0.2f;  // a cosine: beyond a right angle
         FloatBox around;
         Float3 place, direction;
@@ -431,6 +429,7 @@ private:
         }
         const GPointDouble origin = m_Centre + GVector3(place[0], place[1], place[2]);
         const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(around); };
+        if (meet(m_Levels[0][own]) & m_Normals[own].Beyond(TurnsBack, direction)) return true;
         int sheets = 0;
         return !ForEachGroup(0, meet, [&](std::uint32_t other) {
             const EightBoxes& boxes = m_Levels[0][other];
