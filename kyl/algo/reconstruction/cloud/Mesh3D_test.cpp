@@ -1096,7 +1096,7 @@ TEST(Mesh3D, LimbsOfACutBodyAreNotInsideOut) {
     const Ellipsoid body{{0, 0, 0}, {60, 40, 110}}, arm{{62, 0, 30}, {16, 16, 60}};
     const GBBox box({0, -100, 0}, {100, 100, 97});
     constexpr double noise = 1.5, apart = 1.5;
-    for (const unsigned seed : {5, 18}) {
+    for (const unsigned seed : {5, 18, 89, 119}) {
         SCOPED_TRACE(seed);
         Random random(seed);
         Points points;

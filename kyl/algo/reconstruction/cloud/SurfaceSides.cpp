@@ -251,8 +251,9 @@ bool IsBody(const Fit& fit, double gaps) {
 }
 
 // Whether so much of the surface is turned that it should be extracted again.
-bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside) {
-    constexpr double mostTurned = 0.001;  // of the area, in single triangles at creases
+bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, bool isCut) {
+    // Of the area: single triangles at creases are. Beside a cut the sides are less sure, and only whole limbs count.
+    const double mostTurned = isCut ? 0.1 : 0.001;
     double inwards = 0.0, outwards = 0.0;
     for (const GContTri* const t : contour.Triangles) {
         const GTetrah* const front = t->Tetrah ? t->Tetrah->Neighbor[t->Face] : nullptr;
@@ -420,7 +421,7 @@ bool FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progre
     const std::vector<bool> isInside = FindInside(volume, sets);
     const Fit fit = MeasureFit(isInside, volume, cut);
     if (IsBody(fit, fit.Gaps - fit.Cuts)) {  // the lids over cuts are no more than its cross-sections
-        if (!FacesBothWays(contour, isInside)) return false;
+        if (!FacesBothWays(contour, isInside, cut.IsValid())) return false;
         DirectOutwards(volume, isInside);
         return true;
     }
