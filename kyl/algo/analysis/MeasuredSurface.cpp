@@ -276,7 +276,8 @@ const MeasuredSurface::Feet& MeasuredSurface::FeetAround(const GPointDouble& pla
     thread_local PerThread<Feet> kept;
     Feet& found = *kept;
     found.MaximumCount = search.Most;
-    if (!FindNear(place, reach, isOnFace, found) && !FindBesideEdge(place, up, reach, isOnFace, found))
+    if (!FindNear(place, reach, isOnFace, found) && !FindAllAround(place, reach, isOnFace, found) &&
+        !FindBesideEdge(place, up, reach, isOnFace, found))
         found.Results.clear();
     return found;
 }
@@ -285,6 +286,21 @@ bool MeasuredSurface::FindNear(const GPointDouble& place, double reach, const Fi
     found.SquareRadius = Square(reach);
     m_Tree.RadiusSearch(place, found, false, isOnFace);
     return !found.Results.empty();
+}
+
+// Chance leaves a few wider gaps, and at the border of a mesh more. Unlike beside a scan, there are feet on all sides
+// of them, or on half.
+bool MeasuredSurface::FindAllAround(const GPointDouble& place, double reach, const Filter& isOnFace,
+                                    Feet& found) const {
+    constexpr double Wider = 1.8;
+    constexpr double OneSided = 0.75;  // the mean of the directions: 0.64 for a half circle
+    constexpr unsigned Enough = 64;    // to tell the sides, also where fewer do for what is near
+    found.SquareRadius = Square(Wider * reach);
+    found.MaximumCount = std::max(found.MaximumCount, Enough);
+    m_Tree.RadiusSearch(place, found, false, isOnFace);
+    GVector3 sum;
+    for (const KNNResult& foot : found.Results) sum += (m_Places[foot.Index] - place).Normalized();
+    return found.Results.size() > 2 && sum.Length() < OneSided * double(found.Results.size());
 }
 
 // The faces of a part that is too small end before the edges of its model. So on both sides of an edge, feet are

@@ -61,6 +61,7 @@ private:
     // Those that tell of a place on a surface with this normal, of any length; none where it wasn't measured.
     const Feet& FeetAround(const GPointDouble& place, const GVector3& normal, const Search& search) const;
     bool FindNear(const GPointDouble& place, double reach, const Filter& isOnFace, Feet& found) const;
+    bool FindAllAround(const GPointDouble& place, double reach, const Filter& isOnFace, Feet& found) const;
     bool FindBesideEdge(const GPointDouble& place, const GVector3& normal, double reach, const Filter& isOnFace,
                         Feet& found) const;
     // The mean around it.

@@ -1,6 +1,8 @@
 // Clouds against meshes.
 #include "kyl/algo/inspection/GCompHelper.h"
 
+#include <algorithm>
+
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Exceptions.h"
@@ -246,6 +248,21 @@ TEST(CompareInspect, ADetailedScanLeavesNoGapsBesideIt) {
     const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
     ASSERT_TRUE(shown);
     EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(shown->Vertices.size(), 0.2)));
+}
+
+// Chance leaves a few wide gaps between them, and more at the border of the model.
+TEST(CompareInspect, ScatteredPointsLeaveHardlyAnyVertexWithoutAValue) {
+    const GPolyhedron model = Shapes::Sheet(100, 100);
+    std::ptrdiff_t grey = 0;
+    for (const unsigned seed : {1, 2, 3, 4, 5, 6, 7, 8}) {
+        Testing::Random random(seed);
+        PointCloud scan;
+        for (int i = 0; i < 5000; ++i) scan.AddPoint(random.Point({0.0, 0.0, 0.2}, {100.0, 100.0, 0.2}));
+        const auto shown = Inspection().Run<GPolyhedron>(model, scan.Convert(), CompareMode_OnReference);
+        ASSERT_TRUE(shown);
+        grey += std::ranges::count_if(shown->Vertices, [](const auto* v) { return !v->Colour.HasValue(); });
+    }
+    EXPECT_LE(grey, 12);  // of 80,000
 }
 
 // Its faces end before the edges of the model, where no points fall.
