@@ -52,9 +52,9 @@ public:
         : m_Former(former),
           m_HaveCutsStayed(haveCutsStayed),
           m_Level(0.01 * Math::Utility::AccuracyWithin(mesh.GetMaxDimension(), mesh.Vertices[0]->Position)) {}
+    bool HasStayed(const MeshVertex* v) const { return (v->Position - FormerOf(v)).equals({}); }
     bool Has(const Triangle& t) const {
-        const auto hasStayed = [&](const MeshVertex* v) { return (v->Position - FormerOf(v)).equals({}); };
-        if (std::ranges::all_of(t.Vertex, hasStayed)) return false;
+        if (std::ranges::all_of(t.Vertex, [this](const MeshVertex* v) { return HasStayed(v); })) return false;
         if (!m_HaveCutsStayed) return true;
         const GVector3 normal = FormerNormal(t).Normalized();
         const auto isInPlane = [&](const GPointDouble& p) {
@@ -68,7 +68,7 @@ public:
         };
         if (!isLevel(&t)) return true;
         for (int k = 0; k < 3; ++k)
-            if (!(hasStayed(t.Vertex[k]) && hasStayed(t.Vertex[NextCorner(k)])) && !isLevel(t.Neighbor[k])) return true;
+            if (!(HasStayed(t.Vertex[k]) && HasStayed(t.Vertex[NextCorner(k)])) && !isLevel(t.Neighbor[k])) return true;
         return false;
     }
 
@@ -173,10 +173,13 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         Thermometer search(0.3, ThermoShare::OfRest, progress);
         return FindCrossingPairsOf(part, isMarked, &search);
     };
-    std::vector<char> isMoved(part.Triangles.size());
+    std::vector<bool> isMoved(part.Vertices.size());  // with all their triangles, also those away from the border
     const MovedSurface moved(part, former, haveCutsStayed);
-    for (const Triangle* const t : part.Triangles) isMoved[t->TableIndex] = moved.Has(*t);
-    Pairs crossings = findCrossingPairsOf(WithNeighbors(part, isMoved));
+    for (const Triangle* const t : part.Triangles) {
+        if (!moved.Has(*t)) continue;
+        for (const MeshVertex* const v : t->Vertex) isMoved[v->TableIndex] = !moved.HasStayed(v);
+    }
+    Pairs crossings = findCrossingPairsOf(WithNeighbors(part, WithCorners(part, isMoved)));
     Pairs folds = FindFoldedPairs(part);
     if (crossings.empty() && folds.empty()) return false;
 

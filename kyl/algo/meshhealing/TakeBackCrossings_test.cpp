@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
+
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/testing/Shapes.h"
@@ -61,6 +64,25 @@ TEST(TakeBackCrossings, LeavesMovesWithinAPlaneUnlessTheBorderMoves) {
     TakeBackCrossings(mesh, places, nullptr, /*haveCutsStayed=*/true);
     EXPECT_GT(notch->Position.y, 0.2);
     EXPECT_EQ(inner->Position, GPointDouble(2.2, 2.3, 0.0));
+}
+
+// The end of a notch moves over a pin that only the triangles opposite the notch reach.
+TEST(TakeBackCrossings, MovesNoEndOfANotchOverWhatStandsInIt) {
+    std::vector<GPointDouble> points{{0, 0, 0}};
+    std::vector<Shapes::Corners> fan;
+    for (unsigned i = 0; i <= 6; ++i) {
+        const double angle = (30.0 + 50.0 * i) * std::numbers::pi / 180.0;
+        points.emplace_back(std::cos(angle), std::sin(angle), 0.0);
+        if (i > 0) fan.push_back({0, i, i + 1});
+    }
+    GPolyhedron mesh =
+        Shapes::Together(Shapes::FromArrays(points, fan),
+                         Shapes::FromArrays({{0.3, -0.01, -1}, {0.3, 0.01, -1}, {0.3, 0, 1}}, {{0, 1, 2}}));
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
+    mesh.Vertices[0]->Position.x = 0.4;
+    TakeBackCrossings(mesh, places, nullptr, /*haveCutsStayed=*/true);
+    EXPECT_LT(mesh.Vertices[0]->Position.x, 0.3);
 }
 
 }  // namespace
