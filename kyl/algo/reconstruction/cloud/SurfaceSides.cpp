@@ -251,9 +251,9 @@ bool IsBody(const Fit& fit, double gaps) {
 }
 
 // Whether so much of the surface is turned that it should be extracted again.
-bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, bool isCut) {
-    // Of the area: single triangles at creases are. Beside a cut the sides are less sure, and only whole limbs count.
-    const double mostTurned = isCut ? 0.1 : 0.001;
+bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, bool areSidesSure) {
+    // Of the area: single triangles at creases are. Where the sides are less sure, only whole limbs count.
+    const double mostTurned = areSidesSure ? 0.001 : 0.2;
     double inwards = 0.0, outwards = 0.0;
     for (const GContTri* const t : contour.Triangles) {
         const GTetrah* const front = t->Tetrah ? t->Tetrah->Neighbor[t->Face] : nullptr;
@@ -421,7 +421,10 @@ bool FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progre
     const std::vector<bool> isInside = FindInside(volume, sets);
     const Fit fit = MeasureFit(isInside, volume, cut);
     if (IsBody(fit, fit.Gaps - fit.Cuts)) {  // the lids over cuts are no more than its cross-sections
-        if (!FacesBothWays(contour, isInside, cut.IsValid())) return false;
+        // They aren't beside wide cuts, nor in a part of which much lies astray. A box may also hold the whole cloud.
+        constexpr double muchAstray = 0.1;  // of the surface
+        const bool areSure = !cut.IsValid() || (IsBody(fit, fit.Gaps) && fit.Astray < muchAstray * fit.Surface);
+        if (!FacesBothWays(contour, isInside, areSure)) return false;
         DirectOutwards(volume, isInside);
         return true;
     }
