@@ -1082,7 +1082,7 @@ TEST(Mesh3D, TheTwoSidesOfADomeStayApart) {
     }
 }
 
-// Two scans of a body and its arm, a little apart. A box has cut through both.
+// Two scans of a body and its arm, a little apart. A box has cut through both, or holds them whole.
 TEST(Mesh3D, LimbsOfACutBodyAreNotInsideOut) {
     struct Ellipsoid {
         GPointDouble Centre;
@@ -1094,13 +1094,20 @@ TEST(Mesh3D, LimbsOfACutBodyAreNotInsideOut) {
         }
     };
     const Ellipsoid body{{0, 0, 0}, {60, 40, 110}}, arm{{62, 0, 30}, {16, 16, 60}};
-    const GBBox box({0, -100, 0}, {100, 100, 97});
-    constexpr double noise = 1.5, apart = 1.5;
-    for (const unsigned seed : {5, 18, 89, 119}) {
+    const GBBox cut({0, -100, 0}, {100, 100, 97}), whole({-100, -100, -150}, {100, 100, 150});
+    constexpr double apart = 1.5;
+    const struct {
+        unsigned seed;
+        const GBBox& box;
+        int count;
+        double noise;
+    } cases[] = {
+        {5, cut, 4000, 1.5}, {18, cut, 4000, 1.5}, {89, cut, 4000, 1.5}, {119, cut, 4000, 1.5}, {21, whole, 3000, 3.0}};
+    for (const auto& [seed, box, count, noise] : cases) {
         SCOPED_TRACE(seed);
         Random random(seed);
         Points points;
-        for (int i = 0; i < 4000; ++i) {
+        for (int i = 0; i < count; ++i) {
             const Ellipsoid &one = i % 4 ? body : arm, &other = i % 4 ? arm : body;
             const GVector3 d = random.Direction();
             const GPointDouble p = one.Centre + GVector3(d.x * one.Radii.x, d.y * one.Radii.y, d.z * one.Radii.z) +
