@@ -24,6 +24,12 @@ double Expected(const Panels& panels, ProcessingName code) {
     return code == QZ_PROCESSING_NA ? panels.flush : panels.gap;
 }
 
+Multiline NoisySection(const Panels& panels, Panels::Side side, double spacing, double noise, Testing::Random& random) {
+    std::vector<GPointDouble> points = panels.Profile(side, spacing);
+    for (GPointDouble& p : points) p += GVector3{random.Gaussian(noise), 0.0, random.Gaussian(noise)};
+    return Multiline(points);
+}
+
 struct Joint {
     MF_Contour Feature;
     InputParameter Params;
@@ -419,12 +425,8 @@ TEST(GapAndFlush, NoiseHardlyTurnsTheLineOfAFlush) {
     const Panels panels{.top = 10.0};
     for (unsigned seed = 25; seed <= 32; ++seed) {
         Testing::Random random(seed);
-        const auto section = [&](Panels::Side side) {
-            std::vector<GPointDouble> points = panels.Profile(side, 0.3);
-            for (GPointDouble& p : points) p += GVector3{random.Gaussian(0.1), 0.0, random.Gaussian(0.1)};
-            return Multiline(points);
-        };
-        const Multiline master = section(Panels::Master), gauge = section(Panels::Gauge);
+        const Multiline master = NoisySection(panels, Panels::Master, 0.3, 0.1, random),
+                        gauge = NoisySection(panels, Panels::Gauge, 0.3, 0.1, random);
         Joint joint(panels, QZ_PROCESSING_NA);
         ASSERT_EQ(joint.Run(master, gauge), 0) << seed;
         EXPECT_NEAR(joint.Nominal(), 0.5, 0.4) << seed;
@@ -435,12 +437,8 @@ TEST(GapAndFlush, NoiseIsNoEndOfAWideBend) {
     const Panels panels{.gap = 5.0, .radius = 5.0, .flange = 5.0};
     for (unsigned seed = 1; seed <= 6; ++seed) {
         Testing::Random random(seed);
-        const auto section = [&](Panels::Side side) {
-            std::vector<GPointDouble> points = panels.Profile(side, 0.1);
-            for (GPointDouble& p : points) p += GVector3{random.Gaussian(0.04), 0.0, random.Gaussian(0.04)};
-            return Multiline(points);
-        };
-        const Multiline master = section(Panels::Master), gauge = section(Panels::Gauge);
+        const Multiline master = NoisySection(panels, Panels::Master, 0.1, 0.04, random),
+                        gauge = NoisySection(panels, Panels::Gauge, 0.1, 0.04, random);
         for (const ProcessingName code : AllCodes) {
             SCOPED_TRACE(testing::Message() << "code " << code << ", seed " << seed);
             Joint joint(panels, code);
@@ -453,12 +451,8 @@ TEST(GapAndFlush, NoiseIsNoEndOfAWideBend) {
 TEST(GapAndFlush, ARippledSectionIsMeasuredOnlyWhenForced) {
     const Panels panels{.top = 10.0};
     Testing::Random random(18);
-    const auto section = [&](Panels::Side side) {
-        std::vector<GPointDouble> points = panels.Profile(side, 0.15);
-        for (GPointDouble& p : points) p.x += random.Gaussian(0.2), p.z += random.Gaussian(0.2);
-        return Multiline(points);
-    };
-    const Multiline master = section(Panels::Master), gauge = section(Panels::Gauge);
+    const Multiline master = NoisySection(panels, Panels::Master, 0.15, 0.2, random),
+                    gauge = NoisySection(panels, Panels::Gauge, 0.15, 0.2, random);
     Joint joint(panels, QZ_PROCESSING_MD);
     EXPECT_EQ(joint.Run(master, gauge), CannotCompute);
     EXPECT_EQ(joint.Output.Message, "Unable to compute smoothed section");
