@@ -163,7 +163,8 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(Mesh3D::Input iParam) {
     const bool isAsked = iParam.NoiseOption == ENoiseOption::Smooth;
     const bool looksForNoise = isAsked || (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && offersAll);
     if (offersAll || looksForNoise) iParam.CloudOfPoints = WithoutRepeatedPoints(iParam.CloudOfPoints);
-    const TypicalNoise noise = looksForNoise ? FindTypicalNoise(iParam.CloudOfPoints) : TypicalNoise();
+    const TypicalNoise noise =
+        looksForNoise ? FindTypicalNoise(iParam.CloudOfPoints, iParam.IgnoreScanDir) : TypicalNoise();
     if (!(isAsked ? noise.RoughensMeshes : noise.TearsMeshes))
         return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise));
 

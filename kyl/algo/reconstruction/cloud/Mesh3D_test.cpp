@@ -1258,6 +1258,28 @@ TEST(Mesh3D, FacesTheScanner) {
     }
 }
 
+// Nor in the search for noise, where they would tell the sides of a thin sheet apart.
+TEST(Mesh3D, IgnoredScanningDirectionsHaveNoEffect) {
+    constexpr int side = 50;
+    Random random;
+    PointCloud scan, plain;
+    for (const int up : {1, -1}) {
+        const GPointDouble scanner(0.5 * side, 0.5 * side, up * 500.0);
+        scan.NewPatch(unsigned(2 + up), &scanner, nullptr, nullptr);
+        for (int i = 0; i < side * side; ++i) {
+            const GPointDouble p(i % side + random.Number(), i / side + random.Number(),
+                                 0.4 * up + random.Gaussian(0.2));
+            scan.AddPoint(p);
+            plain.AddPoint(p);
+        }
+    }
+    Mesh3D::Input input{scan};
+    input.IgnoreScanDir = true;
+    const Mesh mesh = Mesh3D::Compute(input).Output.Mesh, expected = Mesh3D::Compute({plain}).Output.Mesh;
+    ASSERT_GT(expected.GetTriangleCount(), 1000u);
+    EXPECT_EQ(mesh.GetTriangleCount(), expected.GetTriangleCount());
+}
+
 TEST(Mesh3D, RefinementPassesScanningDirectionsOn) {
     for (const double unit : {1.0, metres}) {
         const GPointDouble scanner(6.0 * unit, 0.0, 0.0);

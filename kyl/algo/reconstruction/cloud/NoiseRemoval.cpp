@@ -20,7 +20,6 @@
 #include "kyl/algo/approximation/PolynomialFitCalulator.h"
 #include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/foundation/Algorithm.h"
@@ -371,9 +370,7 @@ PointCloud WithoutNoise(const PointCloud& given, const TypicalNoise& noise, bool
     const PointCloud cloud = noise.CrowdInRow > 1 ? ThinCrowdedRows(given, noise, progress) : given;
     const Points measured = PointsOf(cloud);
     std::vector<GVector3> directions;
-    if (usesScanningDirections)
-        for (auto&& info : CloudRange(cloud, Component::CloudScanningInfo()))
-            directions.push_back(info.GetScanningDirection());
+    if (usesScanningDirections) directions = cloud.Convert().BuildScanDirTable();
     ProgressStages stages(progress, {1, 1, 1, 1, 1, 6});
     Thermometer* const ofWalls = stages.Next();
     // Else the two sides of a thin wall would be drawn together, here and there, and the mesh would be torn between.

@@ -421,7 +421,7 @@ bool FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progre
     const std::vector<bool> isInside = FindInside(volume, sets);
     const Fit fit = MeasureFit(isInside, volume, cut);
     if (IsBody(fit, fit.Gaps - fit.Cuts)) {  // the lids over cuts are no more than its cross-sections
-        // They aren't beside wide cuts, nor in a part of which much lies astray. A box may also hold the whole cloud.
+        // In a box, the sides are less sure beside wide cuts, and where much of the surface lies astray.
         constexpr double muchAstray = 0.1;  // of the surface
         const bool areSure = !cut.IsValid() || (IsBody(fit, fit.Gaps) && fit.Astray < muchAstray * fit.Surface);
         if (!FacesBothWays(contour, isInside, areSure)) return false;

@@ -17,7 +17,6 @@
 #include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
-#include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/filter/NoisyRow_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
@@ -251,7 +250,7 @@ PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise, c
     return result;
 }
 
-TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
+TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirections) {
     constexpr std::uint64_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
     // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
     // leaves of a bush.
@@ -268,11 +267,9 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
     const KDTree tree(cloud);
     const std::vector<GPointDouble> places = SamplePlaces(cloud.Convert(), TypicalSampleCount);
     if (const auto inRows = FindNoiseInRows(tree, places)) return *inRows;
-    const bool haveSides = cloud.IsScanningDirectionDefinedOnAllPoints();
-    const auto directionOf = [&](const KNNResult& point) {
-        const CloudRange info(cloud, point.Index, point.Index + 1, Component::CloudScanningInfo());
-        return (*info.begin()).GetScanningDirection();
-    };
+    std::vector<GVector3> directions;
+    if (!ignoresScanningDirections && cloud.IsScanningDirectionDefinedOnAllPoints())
+        directions = cloud.Convert().BuildScanDirTable();
     KNNResultSet found(ForKurtosis);
     std::vector<double> ofHalf, ofWhole, spacings, crowds;
     double sumOfKurtosis = 0.0;
@@ -281,10 +278,8 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud) {
         const std::vector<KNNResult>& nearest = found.GetResults();
         if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
         const double spacing = std::sqrt(nearest[Whole - 1].SquareDistance * std::numbers::pi / Whole);
-        if (haveSides) {  // the other side of a thin wall is no noise
-            const GVector3 seen = directionOf(nearest.front());
-            tree.KnnSearch(place, found, false,
-                           [&](const KNNResult& point) { return !(Dot(directionOf(point), seen) < 0.0); });
+        if (!directions.empty()) {  // the other side of a thin wall is no noise
+            tree.FilteredKnnSearch(place, found, false, {directions, directions[nearest.front().Index], 0.0});
             if (nearest.size() < ForKurtosis) continue;
         }
         spacings.push_back(spacing);

@@ -48,7 +48,8 @@ struct TypicalNoise {
     std::uint64_t CrowdInRow = 1;
     bool IsAlongBeam = false;  // the noise. Each row then shows its own crowd, which changes with the distance
 };
-TypicalNoise FindTypicalNoise(const PointCloud& cloud);  // none below 1,000 points
+// None below 1,000 points. Scanning directions, where all points have them, tell the sides of thin walls apart.
+TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirections = false);
 
 // Keeps one of each crowd: the rows of a scan stay, and get thinner. Parts that don't lie in rows keep all.
 PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise,
