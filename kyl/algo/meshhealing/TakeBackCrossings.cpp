@@ -8,7 +8,6 @@
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 
 #include <algorithm>
-#include <array>
 #include <cassert>
 #include <cstdint>
 #include <iterator>
@@ -18,7 +17,7 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/data/primitive/GBBox.h"
-#include "kyl/data/primitive/Triangle.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -185,8 +184,7 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
 
     const auto isDeep = [&, depth = Rounding * part.GetMaxDimension()](const Pairs::value_type& pair) {
         const Triangle &a = *part.Triangles[pair.first], &b = *part.Triangles[pair.second];
-        const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
-        return Data::Surface::Details::DoCrossDeeply(cornersOf(a), cornersOf(b), depth) ||
+        return Data::Surface::Details::DoCrossDeeply(CornersOf(a), CornersOf(b), depth) ||
                Data::Surface::Details::AreFolded(a, b);
     };
     const auto exchange = [&] {

@@ -20,6 +20,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
@@ -152,24 +153,6 @@ void SpreadColors(const MeshCore& mesh, const VertexColors& colors, const CalmCo
 
 // ---- Triangles that cross
 
-// Whether any two neighbours may lie on each other: a quick look. Where they do, triangles mostly cross, too.
-bool MayHaveFolds(const MeshCore& mesh) {
-    constexpr double Opposite = -0.999;  // coarser than what counts as a fold, so that none is missed
-    const auto found = Multithread::TBBHelper::BreakableParallelForRange(
-        Multithread::Indices(mesh.Triangles), [&](const auto& chunk) -> std::optional<bool> {
-            for (const std::size_t i : chunk) {
-                const GVector3 normal = mesh.Triangles[i]->GetNormal(0);
-                for (const Triangle* const n : mesh.Triangles[i]->Neighbor) {
-                    if (!n || n->TableIndex < i) continue;
-                    const GVector3 other = n->GetNormal(0);
-                    if (Dot(normal, other) < Opposite * normal.Length() * other.Length()) return true;
-                }
-            }
-            return {};
-        });
-    return found.has_value();
-}
-
 // Pairs of triangles that cross or lie on each other, and didn't in the former mesh.
 class HarmFinder {
 public:
@@ -177,7 +160,9 @@ public:
 
     std::vector<HarmJudge::Pair> FindIn(const GPolyhedron& light, Thermometer* progress) {
         ProgressStages stages(progress, {1, 4});
-        if (!MayHaveFolds(light) && Data::Surface::Details::IsSurelyClear(light, stages.Next())) return {};
+        if (Data::Surface::Details::FindFoldedPairs(light).empty() &&
+            Data::Surface::Details::IsSurelyClear(light, stages.Next()))
+            return {};
         if (!m_Judge) m_Judge.emplace(m_Former, /*reach=*/0.0);  // most meshes need none
         return m_Judge->FindTwistedPairs(light, stages.Next());
     }

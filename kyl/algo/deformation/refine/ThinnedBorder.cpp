@@ -3,7 +3,6 @@
 #include "kyl/algo/deformation/refine/ThinnedBorder_internal.h"
 
 #include <algorithm>
-#include <array>
 #include <cassert>
 #include <cmath>
 #include <numbers>
@@ -185,7 +184,7 @@ bool ThinnedBorder::IsGap(const Triangle& t, int k) const {
 // where the two angles across from them are more than 180 degrees together.
 void ThinnedBorder::FlipAtBorder(GPolyhedron& patch) const {
     constexpr int MostRounds = 10;
-    constexpr double Straight = std::numbers::pi + 1e-6;
+    constexpr double HalfTurn = std::numbers::pi + 1e-6;
     const auto isOnBorder = [&](const MeshVertex* v) {
         return v->TableIndex < m_Next.size() && m_Next[v->TableIndex] != NoTableIndex;
     };
@@ -196,7 +195,7 @@ void ThinnedBorder::FlipAtBorder(GPolyhedron& patch) const {
     const auto flip = [&](Triangle* t, int edge) {
         const int back = EdgeBack(*t, edge);
         return back >= 0 && (isOnBorder(t->Vertex[edge]) || isOnBorder(t->Vertex[NextCorner(edge)])) &&
-               angleAcross(*t, edge) + angleAcross(*t->Neighbor[edge], back) > Straight &&
+               angleAcross(*t, edge) + angleAcross(*t->Neighbor[edge], back) > HalfTurn &&
                GPolyhedron2::SwitchEdge(t, t->Neighbor[edge], 0) == GPolyhedron2::SwitchResult::Done;
     };
     bool isAnyFlipped = true;

@@ -2,8 +2,8 @@
 // there an edge has one record, which both its triangles point to. After a collapse the records around the vertex that
 // stays are measured again. An edge that only then becomes short has none, and waits for the next sweep.
 #include <algorithm>
+#include <array>
 #include <cassert>
-#include <functional>
 #include <vector>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"

@@ -86,7 +86,8 @@ struct RemeshRelocateVertex {
         bool UseSelection = false;  // only the vertices of SelectInnerVertices
         bool UseSharpEdges = false;
         bool UseAdaptiveSizing = false;
-        // At the end all vertices are projected on it; one for which that fails stays. Slow without a search octree.
+        // At the end all vertices are projected on it. One for which that fails stays, and one that would come to the
+        // place of another goes back to where it was at first. Slow without a search octree.
         std::optional<Data::Surface::Mesh> ReferenceMesh = {};
         std::uint8_t Iterations = 5;
         // Vertices go back where triangles would come to cross, and may then lie beside the ReferenceMesh. Slower.

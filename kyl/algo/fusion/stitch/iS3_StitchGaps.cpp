@@ -234,8 +234,8 @@ std::vector<std::uint32_t> iS3_Stitch::RemakeAround(const std::vector<std::uint3
     for (const std::uint32_t v : faults) (isLargeFan(before[v]) ? left : current).push_back(v);
     if (current.empty()) return left;
 
-    // Beside sharp edges, new triangles lie farther from the old ones than the tolerance. But where a hole stays, it
-    // may be a tab of the outline that is missing.
+    // m_Judge allows three tolerances, since beside sharp edges new triangles lie farther from the old ones than one.
+    // Where a hole stays, a tab of the outline may be missing, so there the surface is held to one tolerance, too.
     const auto findMissing = [&] { return m_BaseJudge->FindLostArea(mesh) + m_OverlapJudge->FindLostArea(mesh); };
     const double lostBefore = m_Judge->FindLostArea(mesh), missingBefore = findMissing();
     const std::size_t openBefore = FreeEdgesOf(mesh).size();

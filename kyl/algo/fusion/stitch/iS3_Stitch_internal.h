@@ -49,8 +49,8 @@ private:
     // Gives the corners of gaps that couldn't be closed as they are, by table index.
     std::vector<std::uint32_t> CloseGaps();
     // Takes out the triangles around such corners, and around those of FindTwistedCorners, and fills the larger holes.
-    // What can't be closed stays open, and is told. Where surface would be lost, or more edges would be open than
-    // before, all is left as it was. Gives the corners at fault that are left, by their former indices.
+    // What can't be closed stays open, and sets m_HasGap. Where surface would be lost, or more edges would be open than
+    // before, all is left as it was. Gives the corners at fault that it left alone, by their former indices.
     std::vector<std::uint32_t> RemakeAround(const std::vector<std::uint32_t>& faults);
     // One round, for triangles with so many corners at fault. Gives the corners of what couldn't be closed again.
     std::vector<std::uint32_t> ReplaceAround(const std::vector<std::uint32_t>& faults, int leastCorners);
