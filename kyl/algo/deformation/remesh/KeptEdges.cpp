@@ -248,10 +248,10 @@ KeptEdges FindKeptEdges(Mesh& mesh, const Remesh::Input& iParam, double length, 
             const Triangle* const n = t->Neighbor[k];
             if (!n || n->TableIndex < t->TableIndex) continue;
             MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[NextCorner(k)];
-            const bool isFree = isTangled[a->TableIndex] || isTangled[b->TableIndex];
-            const bool isSharp = iParam.PreserveSharpEdges && !isFree && Dot(t->GetNormal(1), n->GetNormal(1)) < cosine;
+            const bool isSharp = iParam.PreserveSharpEdges && Dot(t->GetNormal(1), n->GetNormal(1)) < cosine;
             const bool mustStay = isSharp || Data::Surface::IsSeam(*t, k) || contacts.Has(*t, k);
-            if (!mustStay && (isFree || !creases.IsCrease(*t, k))) continue;
+            const bool isInTangle = isTangled[a->TableIndex] || isTangled[b->TableIndex];
+            if (!mustStay && (isInTangle || !creases.IsCrease(*t, k))) continue;
             kept.All.emplace_back(a, b);
             kept.AreOnlyCreases &= !mustStay;
         }

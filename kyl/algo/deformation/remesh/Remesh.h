@@ -35,7 +35,7 @@ struct Remesh {
         // Only the selected triangles. Afterwards those vertices are selected that have no other triangle.
         bool UseSelection = false;
         bool IsProjectionNeeded = false;  // vertices go back onto the surface as it was; without, it shrinks a little
-        // They are only split, and their vertices stay. None is where a noisy scan runs through itself beside itself.
+        // They are only split, and their vertices stay, also where a noisy scan runs through itself.
         bool PreserveSharpEdges = false;
         double SharpEdgeAngle = 30.0;   // between normals, in degrees; above 0, also when it isn't used
         bool Adaptive = false;          // a length for each vertex, from its curvature and the last three values

@@ -386,7 +386,7 @@ TEST(Remesh, ATubeAndARingBesideItStayApart) {
     }
 }
 
-TEST(Remesh, ANoisyScanIsUntangledThoughItsEdgesLookSharp) {
+TEST(Remesh, ANoisyScanIsUntangledUnlessItsSharpEdgesStay) {
     Mesh ball = Shapes::Sphere(4);
     const double edge = ball.ComputeAverageEdgeLength(true);
     for (MeshVertex* const v : ball.GetVertices()) {
@@ -397,14 +397,23 @@ TEST(Remesh, ANoisyScanIsUntangledThoughItsEdgesLookSharp) {
         return MeshHealing::Details::FindCrossingPairs(mesh.Convert(), nullptr).size();
     };
     const std::size_t before = countCrossings(ball);
-    Mesh mesh = Remeshed(ball, {.IsProjectionNeeded = true,
-                                .PreserveSharpEdges = true,
-                                .Adaptive = true,
-                                .MinEdgeLength = 0.5 * edge,
-                                .MaxEdgeLength = 3.0 * edge,
-                                .Tolerance = 0.02 * edge});
+    Remesh::Input input{.IsProjectionNeeded = true,
+                        .Adaptive = true,
+                        .MinEdgeLength = 0.5 * edge,
+                        .MaxEdgeLength = 3.0 * edge,
+                        .Tolerance = 0.02 * edge};
+    Mesh mesh = Remeshed(ball, input);
     EXPECT_GT(before, 50u);
     EXPECT_LT(countCrossings(mesh), before / 2);
+
+    std::vector<GPointDouble> onSharpEdges;
+    for (const Triangle* const t : ball.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (Dot(t->GetNormal(1), t->Neighbor[k]->GetNormal(1)) < std::cos(input.SharpEdgeAngle * Degree))
+                onSharpEdges.push_back(t->Corner(k) + 0.4 * (t->Corner((k + 1) % 3) - t->Corner(k)));
+    input.PreserveSharpEdges = true;
+    input.Iterations = 1;
+    EXPECT_LT(FarthestFrom(Remeshed(ball, input), onSharpEdges), 1e-9);
 }
 
 TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {
