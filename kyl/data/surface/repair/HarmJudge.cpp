@@ -656,10 +656,10 @@ HarmJudge::HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, doubl
     for (const auto& [a, b, c] : other.Corners) m_Before.Corners.push_back({first + a, first + b, first + c});
 }
 
-// As files with single precision round places, too.
-double HarmJudge::GetTolerance() const {
+// As files with single precision round places, too. Without a former mesh, the new one tells how large they are.
+double HarmJudge::GetTolerance(const MeshShape& after) const {
     GBBox box;
-    for (const GPointDouble& p : m_Before.Places) box.Update(p);
+    for (const GPointDouble& p : (m_Before.Places.empty() ? after : m_Before).Places) box.Update(p);
     return 1e-6 * std::max(box.GetMaxDimension(), 1e-7 * ReachOf(box));
 }
 
@@ -667,7 +667,7 @@ std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh) const {
     const MeshShape after(mesh);
     const TriangleList added = FindOthers(SortByPlaces(after, m_Before), SortByPlaces(m_Before, after));
     if (added.empty()) return {};
-    const double reach = std::max(m_Reach, GetTolerance());
+    const double reach = std::max(m_Reach, GetTolerance(after));
     const Surface former(m_Before, Widened(BoxAround(after, added), Probes::AllowanceOfEdges * reach));
     TriangleList found;
     for (const Gap& gap : FindGaps(after, added, former, reach, Probes::For::NewTriangles))
@@ -676,20 +676,21 @@ std::vector<std::uint32_t> HarmJudge::FindAdded(const GPolyhedron& mesh) const {
 }
 
 double HarmJudge::FindLostArea(const GPolyhedron& mesh) const {
-    return SumAreas(FindLost(m_Before, MeshShape(mesh), std::max(m_Reach, GetTolerance()), Probes::For::Areas));
+    const MeshShape after(mesh);
+    return SumAreas(FindLost(m_Before, after, std::max(m_Reach, GetTolerance(after)), Probes::For::Areas));
 }
 
 std::vector<GPointDouble> HarmJudge::FindLostPlaces(const GPolyhedron& mesh, Thermometer* progress) const {
+    const MeshShape after(mesh);
     std::vector<GPointDouble> places;
-    const double reach = std::max(m_Reach, GetTolerance());
-    for (const Gap& gap : FindLost(m_Before, MeshShape(mesh), reach, Probes::For::Places, progress))
-        places.push_back(gap.Place);
+    const double reach = std::max(m_Reach, GetTolerance(after));
+    for (const Gap& gap : FindLost(m_Before, after, reach, Probes::For::Places, progress)) places.push_back(gap.Place);
     return places;
 }
 
 std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh, Thermometer* progress) const {
     const MeshShape after(mesh);
-    const double tolerance = GetTolerance();
+    const double tolerance = GetTolerance(after);
     const Comparison comparison(m_Before, after, std::max(m_Reach, tolerance));
     const TriangleList twisted = TrianglesOf(comparison.FindTwists(mesh, tolerance, progress));
     assert(std::ranges::is_sorted(comparison.Added));
@@ -700,7 +701,7 @@ std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh, Therm
 
 std::vector<HarmJudge::Pair> HarmJudge::FindTwistedPairs(const GPolyhedron& mesh, Thermometer* progress) const {
     const MeshShape after(mesh);
-    const double tolerance = GetTolerance();
+    const double tolerance = GetTolerance(after);
     std::vector<Pair> pairs;
     const Comparison comparison(m_Before, after, std::max(m_Reach, tolerance));
     for (const Twist& twist : comparison.FindTwists(mesh, tolerance, progress))
@@ -716,7 +717,7 @@ Harm HarmJudge::FindHarm(const GPolyhedron& mesh, Thermometer* progress) const {
     CompareEdges(m_Before, after, edges, harm);
     ProgressStages stages(progress, {1, 1, 1, 1});
     ThrowIfStopped(stages.Next());
-    const double tolerance = GetTolerance(), reach = std::max(m_Reach, tolerance);
+    const double tolerance = GetTolerance(after), reach = std::max(m_Reach, tolerance);
     const Comparison comparison(m_Before, after, reach);
 
     std::vector<Twist> twists = comparison.FindTwists(mesh, tolerance, stages.Next());

@@ -69,7 +69,7 @@ public:
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const;
 
 private:
-    double GetTolerance() const;
+    double GetTolerance(const MeshShape& after) const;
 
     MeshShape m_Before;
     double m_Reach;

@@ -74,6 +74,7 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         {"a strip of a wall", Shapes::Sheet(1, 1), lower, {.Lost = 0.04}},
         {"a face through the one behind it", Shapes::GriddedCube(4), dented(1.2), {.Crosses = true, .Lost = 0.1875}},
         {"crossing as before, in smaller triangles", crossing(1), crossing(4), {}},
+        {"boxes that cross, and nothing before", GPolyhedron(), crossing(1), {.Crosses = true}},
         {"a fold", Shapes::Sheet(4, 1), flapped, {.Folds = true, .Lost = 1.0}},
         {"a fold where surfaces crossed",
          Shapes::Together(Shapes::Sheet(4, 1), upright),
