@@ -2,6 +2,7 @@
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
 
@@ -21,15 +22,19 @@ ExitCode Run(const ReduceCurvature::Input& iParam, Data::Surface::Mesh& mesh) {
                                        .FreeEdgeDeviation = iParam.FreeEdgeDeviation,
                                        .MaxEdgeLength = iParam.MaxEdgeLength,
                                        .ProgressBar = iParam.ProgressBar};
-    Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Curvature);
-    DebugTool::Dump().Mesh("BeforeReduction", mesh);
-    reduction.Setup();
-    reduction.Reduce();
-    DebugTool::Dump().Mesh("BeforeRemesh", mesh);
-    reduction.ReMeshLocally();
-    reduction.Clear();
-    CoreOf(mesh).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);
-    DebugTool::Dump().Mesh("AfterReduction", mesh);
+    const auto reduce = [&input](Data::Surface::Mesh& part) {
+        Reduce_Internal reduction(part, input, Reduce_Internal::Mode::Curvature);
+        DebugTool::Dump().Mesh("BeforeReduction", part);
+        reduction.Setup();
+        reduction.Reduce();
+        DebugTool::Dump().Mesh("BeforeRemesh", part);
+        reduction.ReMeshLocally();
+        reduction.Clear();
+        CoreOf(part).UpdateTriUsing(MeshCore::RebuildAll | MeshCore::DeleteUnused);
+        DebugTool::Dump().Mesh("AfterReduction", part);
+        return true;
+    };
+    Data::Surface::Details::WorkOn(mesh, {}, reduce);
     return ExitCode::Success;
 }
 

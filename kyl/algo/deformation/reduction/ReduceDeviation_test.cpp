@@ -17,6 +17,7 @@
 #include "kyl/testing/PaintedRing.h"
 #include "kyl/testing/QuietLog.h"
 #include "kyl/testing/Shapes.h"
+#include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Deformation {
@@ -407,6 +408,19 @@ TEST(ReduceDeviation, LogsAndTracesItsSteps) {
     for (const char* const text : {"iParam.MaxEdgeLength=(optional)nullopt", "ioPriorityQueue=(KylPriorityQueue::size)",
                                    "(iS3_EdgeForReduce::Index,VertexDestination,VertexToSuppress)"})
         EXPECT_NE(tools.Trail().find(text), std::string::npos) << text;
+}
+
+TEST(ReduceCurvature, AStopLeavesTheMeshAsItWas) {
+    const Testing::QuietLog quiet;
+    Mesh mesh = Shapes::GriddedCube(10, 10.0);
+    const auto before = Testing::CornersOf(mesh);
+    for (const double fraction : {0.1, 0.5, 0.9}) {
+        Testing::StoppingGauge gauge(fraction);
+        ReduceCurvature::InOut inOut{mesh};
+        EXPECT_EQ(ReduceCurvature::Compute({.MaxEdgeLength = 3.0, .RemeshLocally = true, .ProgressBar = &gauge}, inOut),
+                  ExitCode::UnexpectedError);
+        EXPECT_EQ(Testing::CornersOf(mesh), before);
+    }
 }
 
 TEST(ReduceCurvature, EdgesGrowAsLongAsTheScoresAllow) {
