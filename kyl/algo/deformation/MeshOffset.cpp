@@ -3,6 +3,7 @@
 #include "kyl/algo/deformation/MeshOffset.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "kyl/algo/deformation/MeshOffset_internal.h"
@@ -40,6 +41,12 @@ std::vector<Record*> Attach(Elements& elements, General::ThermProgress& steps) {
         element->ExtraData.AddExtraData(*(records[element->TableIndex] = new Record));
     }
     return records;
+}
+
+// A corner that isn't finite moves none of those beside it.
+GVector3 NormalOf(const Triangle& t) {
+    const GVector3 normal = t.GetNormal(0);
+    return std::isfinite(normal.SquareLength()) ? normal : GVector3();
 }
 
 // ---- The plain offset
@@ -92,7 +99,7 @@ void FindDirections(const GPolyhedron& mesh, const Records& records, Thermometer
     General::ThermProgress progress(gauge, mesh.Triangles.size());
     for (const Triangle* const t : mesh.Triangles) {
         progress.Progress(1, ProgressMode::Increment);
-        records[t].Normal = t->GetNormal(0);
+        records[t].Normal = NormalOf(*t);
         records[t].NormalLength = records[t].Normal.Length();
     }
     for (BlocInfoNormVrtx* const record : records.Vertices) {
@@ -168,7 +175,7 @@ void AttachDisplacements(GPolyhedron& mesh, double offset, Thermometer* gauge) {
     const std::vector<iS3_InfoOffsetPoly*> records = Attach<iS3_InfoOffsetPoly>(mesh.Vertices, steps);
     const auto at = [&](const Triangle* t, int corner) { return records[t->Vertex[corner]->TableIndex]; };
     for (const Triangle* const t : mesh.Triangles) {
-        const GVector3 normal = t->GetNormal(0);
+        const GVector3 normal = NormalOf(*t);
         for (int k = 0; k < 3; ++k) {
             at(t, k)->NormalSum += normal;
             at(t, k)->OnBorder |= !t->Neighbor[k];

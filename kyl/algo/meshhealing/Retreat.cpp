@@ -21,7 +21,8 @@ bool Retreat::StepBack(const Triangle& t) {
     bool hasMoved = false;
     for (MeshVertex* const v : t.Vertex) {
         const std::uint32_t i = v->TableIndex;
-        if ((v->Position - m_Former[i]).equals({})) continue;  // points are equal within rounding, which grows far off
+        // Points are equal within rounding, which grows far off. One that isn't finite equals nothing.
+        if (m_Left[i] == 0.0 || (v->Position - m_Former[i]).equals({})) continue;
         m_Left[i] = m_Left[i] > m_LeastShare ? 0.5 * m_Left[i] : 0.0;
         v->Position = m_Former[i] + m_Left[i] * (m_Moved[i] - m_Former[i]);
         hasMoved = m_HasChanged[i] = true;

@@ -1,5 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <string>
+
+#include "kyl/algo/deformation/MeshOffset.h"
+#include "kyl/algo/deformation/remesh/Remesh.h"
+#include "kyl/algo/polish/RemeshWithCloudInterpolated.h"
 #include "kyl/algo/polish/reorganize/ReorganizeAlgo.h"
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
@@ -7,6 +16,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Polish {
 namespace {
@@ -56,6 +66,55 @@ TEST(HardMeshes, MeshSmoothing) {
             EXPECT_TRUE(input.SmoothFreeBorders || EulerNumber(smooth) == EulerNumber(mesh));
         }
     });
+}
+
+// It spread over the mesh, or the work never ended.
+TEST(HardMeshes, ACornerThatIsNotFiniteStaysAlone) {
+    const struct {
+        const char* name;
+        std::function<bool(Mesh&)> succeeds;
+    } calls[] = {
+        {"smoothing within a distance",
+         [](Mesh& mesh) {
+             return MeshSmoothing::Compute({.Intensity = 3, .MaxDistance = 0.1}, {mesh}) ==
+                    MeshSmoothing::ExitCode::Success;
+         }},
+        {"older smoothing",
+         [](Mesh& mesh) { return OldMeshSmoothing(mesh.Convert(), 0.5, 5, 1, 0, -1, 0.01, nullptr, 0, 0) == 0; }},
+        {"older smoothing along normals",
+         [](Mesh& mesh) { return OldMeshSmoothing(mesh.Convert(), 0.5, 5, 2, 0.2, -1, 0.01, nullptr, 0, 0) == 0; }},
+        {"refinement",
+         [](Mesh& mesh) {
+             PointCloud cloud;
+             for (const Triangle* const t : mesh.GetTriangles())
+                 for (int k = 0; k < 3; ++k) cloud.AddPoint(t->Corner(k) + GVector3(0.1, 0.0, 0.3 * (k + 1)));
+             RemeshWithCloudInterpolated::InOut inOut{mesh};
+             return RemeshWithCloudInterpolated::Compute(
+                        {.Cloud = cloud, .DeviationError = 0.01, .DistanceWrongPoint = 2.0}, inOut) ==
+                    RemeshWithCloudInterpolated::ExitCode::Success;
+         }},
+        {"remeshing",
+         [](Mesh& mesh) {
+             Deformation::Remesh::InOut inOut{mesh};
+             return Deformation::Remesh::Compute({.TargetEdgeLength = 0.8}, inOut) ==
+                    Deformation::Remesh::ExitCode::Success;
+         }},
+        {"an offset",
+         [](Mesh& mesh) {
+             const auto [output, code] = Deformation::MeshOffset::Compute({.MeshToBeOffset = mesh, .Offset = 0.1});
+             mesh = output.OffsetMesh;
+             return code == Deformation::MeshOffset::ExitCode::Success;
+         }},
+    };
+    for (const double flaw : {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()})
+        for (const auto& [name, succeeds] : calls) {
+            SCOPED_TRACE(std::string(name) + " of " + std::to_string(flaw));
+            Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return std::sin(x) * std::cos(y); });
+            mesh.Convert().GetVertexNear(0.5, {6.0, 6.0, std::sin(6.0) * std::cos(6.0)})->Position.z = flaw;
+            EXPECT_TRUE(succeeds(mesh));
+            EXPECT_LE(std::ranges::count_if(mesh.GetVertices(), [](const auto* v) { return !v->Position.IsValid(); }),
+                      5);
+        }
 }
 
 TEST(HardMeshes, Reorganize) {

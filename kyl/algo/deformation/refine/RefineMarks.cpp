@@ -1,6 +1,7 @@
 // Where to refine. The cloud isn't asked: once the vertices lie on it, their normals tell how the surface bends between
 // them, and an edge is split when its cubic curve (CubicEdge.h) departs too far from it.
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
@@ -37,7 +38,8 @@ Mark Judge(const Triangle& t, int edge, const Records& records, const MarkRules&
     if (rules.WorkOnSelection && !(records.Moves(a) && records.Moves(b)) &&
         (records.IsOutsideSelection(t) || (n && records.IsOutsideSelection(*n))))
         return Mark::Frozen;
-    if ((b.Position - a.Position).SquareLength() < 4.0 * rules.MinSize * rules.MinSize) return Mark::Kept;
+    const double squareLength = (b.Position - a.Position).SquareLength();
+    if (!std::isfinite(squareLength) || squareLength < 4.0 * rules.MinSize * rules.MinSize) return Mark::Kept;
 
     const double square =
         KylRefine::GetMiddleEdge(a.Position, b.Position, a.GetCompressedNormal(), b.GetCompressedNormal(), nullptr);

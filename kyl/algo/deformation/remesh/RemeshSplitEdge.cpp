@@ -1,6 +1,7 @@
 // The long edges are listed first, and then split in turn. Meanwhile the triangle at which an edge was listed may fall
 // into pieces, four at most. These are kept in a ring, so the edge is found again without a walk around its vertices,
 // which would be long at a pole and would miss the other fans of a pinched vertex.
+#include <cmath>
 #include <numeric>
 #include <vector>
 
@@ -54,7 +55,7 @@ private:
         if (n && n->FindVertexIndex(t.Vertex[PreviousCorner(k)]) >= 0) return;
         MeshVertex *const a = t.Vertex[k], *const b = t.Vertex[NextCorner(k)];
         const double square = (b->Position - a->Position).SquareLength();
-        if (!(square > SquaredLimit(m_Param, a, b, SplitAbove))) return;
+        if (!std::isfinite(square) || !(square > SquaredLimit(m_Param, a, b, SplitAbove))) return;
         (n ? m_InnerEdges : m_BorderEdges).push_back({a, b, t.TableIndex, square});
     }
 

@@ -1,6 +1,7 @@
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVtx_internal.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "kyl/algo/polish/smoothing/SmoothingSteps_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -21,7 +22,9 @@ std::vector<unsigned> Record::ComputeMovement(GPolyhedron& mesh, const Triangles
     const double share = !(factor > 0.0) ? 1.0 : mode == Free ? factor : 0.5 * factor;
     ForEachRecord<Record>(mesh.Vertices, [&](const MeshVertex& v, Record& record) {
         const unsigned count = std::max(counts[v.TableIndex], 1u);
-        record.Move = sums[v.TableIndex] * (LoopVertexWeight(int(count)) * share / count);
+        const GVector3& sum = sums[v.TableIndex];
+        const bool stays = !std::isfinite(sum.SquareLength());  // beside a corner that isn't finite
+        record.Move = stays ? GVector3() : sum * (LoopVertexWeight(int(count)) * share / count);
         if (mode == Free) return;
         const GVector3 normal = v.GetCompressedNormal();
         record.Move = normal * Dot(normal, record.Move);
