@@ -24,6 +24,7 @@ ExitCode Run(const ReduceCurvature::Input& iParam, Data::Surface::Mesh& mesh) {
                                        .ProgressBar = iParam.ProgressBar};
     const auto reduce = [&input](Data::Surface::Mesh& part) {
         Reduce_Internal reduction(part, input, Reduce_Internal::Mode::Curvature);
+        reduction.KeepClear();
         DebugTool::Dump().Mesh("BeforeReduction", part);
         reduction.Setup();
         reduction.Reduce();

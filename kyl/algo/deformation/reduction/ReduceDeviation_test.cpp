@@ -423,6 +423,14 @@ TEST(ReduceCurvature, AStopLeavesTheMeshAsItWas) {
     }
 }
 
+TEST(ReduceCurvature, PushesNoSurfaceThroughAnother) {
+    Mesh mesh = Shapes::Together(Shapes::Tube(5.0, 10.0, 40, 10), Shapes::Tube(4.95, 10.0, 43, 11));
+    ReduceCurvature::InOut inOut{mesh};
+    EXPECT_EQ(ReduceCurvature::Compute({.MaxEdgeLength = 3.0}, inOut), ExitCode::Success);
+    EXPECT_LT(mesh.GetTriangleCount(), 600u);
+    EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+}
+
 TEST(ReduceCurvature, EdgesGrowAsLongAsTheScoresAllow) {
     Mesh mesh(Shapes::Sheet(40, 20));
     const auto scoreAt = [](const GPointDouble& p) { return std::uint8_t(p.x < 10 ? 0 : p.x < 20 ? 102 : 255); };
