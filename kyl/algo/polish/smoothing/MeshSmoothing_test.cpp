@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
+#include "kyl/algo/polish/smoothing/OldMeshSmoothing.h"
 #include "kyl/algo/polish/smoothing/RemoveFlattenedTriangles.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
@@ -15,6 +16,7 @@
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Threads.h"
+#include "kyl/testing/Units.h"
 
 namespace kyl::Algo::Polish {
 namespace {
@@ -78,6 +80,18 @@ TEST(MeshSmoothing, MovesSelectedVerticesByLoopsShareAndBordersAlongThemselves) 
             EXPECT_LT((before[i] - GVector3(0, 0, share * before[i].z) - after[i]).Length(), 1e-12) << i;
         }
     }
+}
+
+// Turned triangles took back less there.
+TEST(MeshSmoothing, SmallThinPartsComeOutLikeLargeOnes) {
+    const GPolyhedron plate = Shapes::Box({4.0, 3.0, 0.1}, 4);
+    Testing::ExpectSameWhenSmall(plate, [](const Mesh& part, double) {
+        return VerticesOf(Smoothed(part, {.Intensity = 3, .KeepDetails = true}));
+    });
+    Testing::ExpectSameWhenSmall(plate, [](Mesh part, double) {
+        OldMeshSmoothing(part.Convert(), 0.5, 3, 1, 0.0, -1, 0.01, nullptr, 0.0, 0.0);
+        return VerticesOf(part);
+    });
 }
 
 TEST(MeshSmoothing, TakesNoiseAwayAndKeepsTheVolumeOnRequest) {

@@ -10,6 +10,7 @@
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TrianglesOfVertices_internal.h"
 
 namespace kyl::Algo::Polish {
@@ -55,7 +56,7 @@ inline bool HasTurned(const Triangle& t, const iS3_ReorgInfoTri& record) {
 
 // Tells which corners went back by more than the accuracy.
 template <class Record>
-std::array<bool, 3> PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVector3 Record::*move) {
+std::array<bool, 3> PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVector3 Record::*move, double accuracy) {
     std::array<bool, 3> hasMoved{};
     for (int i = 0; i < MostHalvings && HasTurned(t, record); ++i) {
         for (std::size_t k = 0; k < 3; ++k) {
@@ -63,7 +64,7 @@ std::array<bool, 3> PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVecto
             if (!moving) continue;
             moving->*move *= 0.5;
             t.Vertex[k]->Position -= moving->*move;
-            hasMoved[k] |= (moving->*move).SquareLength() > Math::Utility::s_AbsoluteAccuracySquare;
+            hasMoved[k] |= (moving->*move).SquareLength() > accuracy * accuracy;
         }
         record.RecomputeFromTriangle(t, true);
         if (hasMoved == std::array<bool, 3>{}) break;
@@ -81,6 +82,7 @@ void TakeBackTurns(MeshCore& mesh, GVector3 Record::*move) {
     ForEachRecord<iS3_ReorgInfoTri>(mesh.Triangles, [&](const Triangle& t, const iS3_ReorgInfoTri& record) {
         isTurned[t.TableIndex] = Turns::HasTurned(t, record) && std::any_of(t.Vertex, t.Vertex + 3, Record::Of);
     });
+    const double accuracy = Data::Surface::Details::AccuracyWithin(mesh);
     std::vector<Triangle*> waiting, next;
     for (std::size_t i = 0; i < isTurned.size(); ++i)
         if (isTurned[i]) waiting.push_back(mesh.Triangles[i]);
@@ -90,7 +92,7 @@ void TakeBackTurns(MeshCore& mesh, GVector3 Record::*move) {
             const Triangle& t = *waiting.back();
             iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(&t);
             record.RecomputeFromTriangle(t, true);
-            const std::array<bool, 3> hasMoved = Turns::PullBack(t, record, move);
+            const std::array<bool, 3> hasMoved = Turns::PullBack(t, record, move, accuracy);
             for (std::size_t k = 0; k < 3; ++k) {  // that may have turned the triangles around
                 if (!hasMoved[k]) continue;
                 WalkFan(&t, t.Vertex[k], [&](Triangle& other, int) {

@@ -115,7 +115,7 @@ double ComputeVolumeDisplacement(const MeshVertex& v, double target, double side
     };
     double area = 0.0, base = 0.0, newArea = 0.0;
     forEachArea(v.Position, [&](const GVector3& a) { area += a.Length(), base += Dot(a, normal); });
-    if (!(area > Math::Utility::s_AbsoluteAccuracySquare && base > 0.0)) return 0.0;
+    if (!(base > 0.0)) return 0.0;
 
     const double height = 3.0 * target / base;
     forEachArea(v.Position + side * height * normal, [&](const GVector3& a) { newArea += a.Length(); });
