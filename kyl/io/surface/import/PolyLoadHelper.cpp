@@ -110,6 +110,7 @@ public:
     }
 
     LoadResult Run(General::Thermometer* progress) {
+        if (m_Parameters.Flags & CountOnly) return Count();
         m_Progress = progress;
         double* const deviation = m_Parameters.ReductionDeviation;
         if (m_Parameters.Format == MeshImportFormat::Obj && deviation) *deviation = -1.0;
@@ -126,7 +127,7 @@ public:
             if (m_AreSolids) SeparateSolids();
             if (!m_IsReducing) SelectInnerTriangles(Piece());
         }
-        if (!(m_Parameters.Flags & CountOnly)) m_Result.Code += m_Source.ErrorCount;
+        m_Result.Code += m_Source.ErrorCount;
         m_Result.IsReduced = m_IsReducing;
         if (m_IsReducing) {
             ReducePieces(true);
@@ -137,10 +138,16 @@ public:
     }
 
 private:
+    LoadResult Count() {
+        MeshVertex corners[3];
+        for (ParsedTriangleInfo info; m_Source.Next(corners, info); info = {}) ++m_Result.Code;
+        m_Result.Status = LoadResult::Status::Counted;
+        return std::move(m_Result);
+    }
+
     bool MayBuildAtOnce() const {
         const double* const deviation = m_Parameters.ReductionDeviation;
-        return m_Source.IsPlain && !(m_Parameters.Flags & CountOnly) && !m_Parameters.TriangleStep &&
-               !(deviation && *deviation >= 0.0 && IsHuge());
+        return m_Source.IsPlain && !m_Parameters.TriangleStep && !(deviation && *deviation >= 0.0 && IsHuge());
     }
     bool IsHuge() const {
         constexpr std::uint64_t FewestBytes = 50;  // for a triangle, in texts that don't tell how many they have
@@ -166,7 +173,6 @@ private:
         std::uint64_t count = 0;
         for (ParsedTriangleInfo info; m_Source.Next(corners, info); info = {}) {
             ++count;
-            if (m_Parameters.Flags & CountOnly) continue;
             if (nextNeedless != needless.end() && *nextNeedless == count - 1) {
                 ++nextNeedless;
                 continue;
@@ -180,9 +186,6 @@ private:
             }
             if (IsUsable(corners[0].Position, corners[1].Position, corners[2].Position)) Add(corners, info);
         }
-        if (!(m_Parameters.Flags & CountOnly)) return;
-        m_Result.Code = std::uint32_t(count);
-        m_Result.Status = LoadResult::Status::Counted;
     }
 
     // ---- Which triangles are taken
