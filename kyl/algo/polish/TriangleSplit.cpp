@@ -179,9 +179,9 @@ public:
         return verdict;
     }
 
-    // Whether triangles of the plan that was prepared last would lie on their neighbours, or, with a search, cross
-    // those or any in it. If not, the ones that make way are out of the search.
-    bool WouldTangle(MeshVertex& v, Data::Primitive::TriangleSearchOctree* search) const {
+    // Whether triangles of the plan that was prepared last would lie on their neighbours, or cross those or any in the
+    // search. If not, the ones that make way are out of it.
+    bool WouldTangle(MeshVertex& v, Data::Primitive::TriangleSearchOctree& search) const {
         std::deque<Triangle> foreseen;
         const ScopeBase forget([&foreseen] {  // else the end of these triangles would show in the mesh
             for (Triangle& t : foreseen) {
@@ -210,10 +210,9 @@ public:
                 }
 
         if (Data::Surface::Details::HasFold(made)) return true;
-        if (!search) return false;
-        for (Triangle* const t : leaving) search->RemoveTriangle(t);
-        if (!Data::Surface::iS3_IntersectionTriTri::DoesAnyCross(around, made.size(), *search)) return false;
-        for (Triangle* const t : leaving) search->InsertTriangle(t);
+        for (Triangle* const t : leaving) search.RemoveTriangle(t);
+        if (!Data::Surface::iS3_IntersectionTriTri::DoesAnyCross(around, made.size(), search)) return false;
+        for (Triangle* const t : leaving) search.InsertTriangle(t);
         return true;
     }
 
@@ -403,7 +402,7 @@ bool TriangleSplit::SplitTriangleEdge(Triangle* t, short edge) {
         const bool usesUpArea = verdict.Flattest >= Sliver && m_Pass <= PatientPasses;
         if (!isSound || !(usesUpArea || verdict.LongestNewSquare <= progressBelow)) continue;
         const bool movesSurface = !isLastResort && verdict.Height > LeastHeight * std::sqrt(m_SquareMaximum);
-        if (movesSurface && split.WouldTangle(*v, m_Narrow)) continue;
+        if (movesSurface && split.WouldTangle(*v, *m_Narrow)) continue;
 
         t->Owner->Vertices.RecordNewElm(v.get());
         m_FirstNewVertex = std::min(m_FirstNewVertex, v->TableIndex);
