@@ -178,7 +178,7 @@ TEST(SubdivideMesh, TheSidesOfACurvedWallDoNotComeToCross) {
     EXPECT_EQ(Subdivide(ring, {.SizeMax = 2.5, .PreserveGeometry = true}), Success);
     Testing::ExpectSolid(ring, 0);
     EXPECT_LE(LongestEdge(ring), 2.5);
-    EXPECT_EQ(judge.FindHarm(ring.Convert()).Crossings, 0u);
+    EXPECT_TRUE(judge.FindTwisted(ring.Convert()).empty());
     EXPECT_GT(marked, 100.0);
     EXPECT_NEAR(LengthOfMarks(ring), marked, 1e-9 * marked);
 }

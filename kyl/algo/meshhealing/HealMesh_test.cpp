@@ -208,10 +208,8 @@ TEST(HealMesh, UnitesSolidsWithHoles) {
     const auto above = withHoleNear(GriddedCube(20, 1.0, {0.5, 0.4, 0.3}), {1.2, 1.2, 1.3});
     const Mesh healed = Healed(Together(below, above), 1e-6);
     EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
-    const Data::Surface::Details::MeshShape shape(healed.Convert());
-    const Data::Surface::Details::FaultyEdges faults(shape, Data::Surface::Details::EdgeTable(shape));
-    EXPECT_EQ(faults.Free, 6u);
-    EXPECT_EQ(faults.NonManifold, 0u);
+    EXPECT_EQ(Testing::CountFreeEdges(healed), 6u);
+    EXPECT_EQ(Testing::CountDoubledEdges(healed), 0u);
     const double within = 2.0 * (0.5 * 0.6 + 0.6 * 0.7 + 0.7 * 0.5), holes = 1.0 / 400.0;
     EXPECT_NEAR(healed.ComputeSurface(), 12.0 - within - holes, 1e-6);
 }

@@ -13,7 +13,6 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 using Data::Surface::Details::EdgeTable;
-using Data::Surface::Details::FaultyEdges;
 
 constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: what only comes near isn't cut
 // Files round large meshes by more than that, and what only they set apart is in contact.

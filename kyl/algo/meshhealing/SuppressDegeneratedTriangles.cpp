@@ -361,13 +361,14 @@ private:
 // Those that would leave no slit: the border gets no longer without them, or the whole piece is but a sliver and its
 // back. The facets of a long bar may all be slivers.
 std::vector<unsigned> FindRemovable(const Mesh& mesh, double tolerance) {
+    constexpr double Slack = 1.01;  // welding moves vertices a little
     std::vector<unsigned> found;
     std::vector<bool> isReached(mesh.GetTriangleCount());
     for (const Triangle* const t : FindDegenerated(mesh, tolerance)) {
         double free = 0.0, joined = 0.0;
         for (const int k : {0, 1, 2})
             (t->Neighbor[k] ? joined : free) += (t->Corner(NextCorner(k)) - t->Corner(k)).Length();
-        if (joined <= FaultyEdges::Slack * free) found.push_back(t->TableIndex);
+        if (joined <= Slack * free) found.push_back(t->TableIndex);
         if (isReached[t->TableIndex]) continue;
         std::vector<unsigned> piece;
         bool isWhole = true;

@@ -9,7 +9,6 @@
 #include "kyl/data/line/GMultiLineToolbox.h"
 #include "kyl/data/line/ProjectPointOnMultiline.h"
 #include "kyl/data/line/ValidPoints_internal.h"
-#include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
@@ -52,13 +51,9 @@ Result<Output, ExitCode> OpenFolds(const Mesh& band, const Multiline& a, const M
     if (parts.empty()) return {{}, ExitCode::UnexpectedError};
     for (Mesh& part : parts) {
         Thermometer share(1.0 / double(parts.size()), progress);
-        Mesh opened = part.Clone();
-        if (Data::Surface::GPolyhedron2::StretchPoly(opened.Convert(), false, foldCosine, &share) == 1)
+        if (Data::Surface::GPolyhedron2::StretchPoly(part.Convert(), false, foldCosine, &share) == 1)
             return {{}, ExitCode::UnexpectedError};
         ThrowIfStopped(&share);
-        // Where a band touches itself, the repair may tear off a piece or make an edge twice. Then the folds stay.
-        const Data::Surface::EdgeCounts before(part.Convert()), after(opened.Convert());
-        if (after.Free == before.Free && after.Doubled <= before.Doubled) part = opened;
     }
     return {{Together(std::move(parts))}, ExitCode::Success};
 }

@@ -17,6 +17,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/attribute/CornerNormals_internal.h"
+#include "kyl/data/surface/EdgeCounts_internal.h"
 #include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -230,11 +231,12 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // splits don't keep it in step
     GPolyhedron former = mesh;
     if (OpenFolds(mesh, keepNewVertices, foldCosine, Region::AroundFolds, progress) != 0) return 1;
-    const Details::Harm harm = judge.FindHarm(mesh, &onlyForStop);
+    // Where a mesh touches itself, its repair may tear off a piece, or make an edge twice.
+    const EdgeCounts before(former), after(mesh);
+    const bool isTorn = after.Free != before.Free || after.Doubled > before.Doubled || judge.FindLostArea(mesh) > 0.0;
     // A band through noise may cross itself millions of times. Only where new crossings come up, all are counted.
-    const bool isTorn = harm.OpenLength + harm.NonManifoldLength + harm.LostArea > 0.0;
     if (isTorn || CountFolds(mesh, foldCosine) > folds ||
-        (harm.Crossings > 0 && countCrossings(mesh) > countCrossings(former))) {
+        (!judge.FindTwisted(mesh, &onlyForStop).empty() && countCrossings(mesh) > countCrossings(former))) {
         GPolyhedron::Swap(mesh, former);
         return 2;
     }

@@ -127,7 +127,7 @@ TEST(MeshQuickReduce, TheSidesOfACurvedWallDoNotComeToCross) {
     EXPECT_EQ(Reduce(pipe, 240).ExitCode, ExitCode::Success);
     EXPECT_EQ(pipe.GetVertexCount(), 240u);
     ExpectSolid(pipe, 0);
-    EXPECT_EQ(judge.FindHarm(pipe.Convert()).Crossings, 0u);
+    EXPECT_TRUE(judge.FindTwisted(pipe.Convert()).empty());
 }
 
 TEST(MeshQuickReduce, CoarseMeshesReachTheirCountOrTheCodeTells) {

@@ -421,7 +421,7 @@ TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {
     const Mesh mesh = Remeshed(plate, {.IsProjectionNeeded = true, .TargetEdgeLength = 1.0});
     ExpectSolid(mesh);
     EXPECT_GT(mesh.GetTriangleCount(), 3000u);
-    EXPECT_EQ(Data::Surface::Details::HarmJudge(plate.Convert(), 0.0).FindHarm(mesh.Convert()).Folds, 0u);
+    EXPECT_TRUE(Data::Surface::Details::HarmJudge(plate.Convert(), 0.0).FindTwisted(mesh.Convert()).empty());
 }
 
 TEST(Remesh, TheSidesOfAThinPlateDoNotMeet) {

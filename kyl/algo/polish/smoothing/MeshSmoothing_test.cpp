@@ -158,7 +158,7 @@ TEST(MeshSmoothing, SheetsThatTouchDoNotCross) {
     });
     const Mesh sheets = Shapes::Together(floor, wall);
     const Mesh after = Smoothed(sheets, {.Intensity = 5, .MaxDistance = 0.2});
-    EXPECT_EQ(Data::Surface::Details::HarmJudge(sheets.Convert(), 0.0).FindHarm(after.Convert()).Crossings, 0u);
+    EXPECT_TRUE(Data::Surface::Details::HarmJudge(sheets.Convert(), 0.0).FindTwisted(after.Convert()).empty());
     EXPECT_NE(CornersOf(after), CornersOf(sheets));
 }
 

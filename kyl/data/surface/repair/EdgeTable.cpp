@@ -68,17 +68,4 @@ void EdgeTable::FindAcross() const {
     });
 }
 
-FaultyEdges::FaultyEdges(const MeshShape& shape, const EdgeTable& edges) {
-    edges.ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-        if (sides.size() == 2 && sides[0].Rises != sides[1].Rises) return;
-        const double length = (shape.Places[sides[0].High] - shape.Places[low]).Length();
-        if (sides.size() == 2) {
-            TurnedLength += length;
-            return;
-        }
-        ++(sides.size() == 1 ? Free : NonManifold);
-        (sides.size() == 1 ? FreeLength : NonManifoldLength) += length;
-    });
-}
-
 }  // namespace kyl::Data::Surface::Details

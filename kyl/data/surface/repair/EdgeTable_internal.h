@@ -1,4 +1,4 @@
-// The edges of a mesh by its corners, whatever its links say, and what is wrong with them.
+// The edges of a mesh by its corners, whatever its links say.
 #pragma once
 
 #include <array>
@@ -77,18 +77,6 @@ private:
 
     Collection::PackedLists<Side> m_Sides;  // of the edges with each earlier vertex
     mutable std::vector<Across> m_Across;   // three for each triangle; empty before the first flood
-};
-
-// The edges that have one triangle, or more than two. Their lengths don't change when they are split.
-struct FaultyEdges {
-    std::size_t Free = 0, NonManifold = 0;
-    double FreeLength = 0.0, NonManifoldLength = 0.0;
-    double TurnedLength = 0.0;  // of edges through which both triangles run the same way; they aren't counted as faulty
-
-    FaultyEdges(const MeshShape& shape, const EdgeTable& edges);
-    std::size_t Count() const { return Free + NonManifold; }
-
-    static constexpr double Slack = 1.01;  // welding moves vertices a little
 };
 
 }  // namespace kyl::Data::Surface::Details

@@ -28,7 +28,6 @@
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/FanTree_internal.h"
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
-#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -204,9 +203,6 @@ struct Twist {
     TwistKind Kind;
 };
 
-// Only by one of its own kind that was there: any other is a new fault, which the operation has made of it.
-bool Excuses(TwistKind former, TwistKind kind) { return former == kind; }
-
 int CountCommonCorners(const MeshShape& shape, std::uint32_t a, std::uint32_t b) {
     const auto& others = shape.Corners[b];
     return int(std::ranges::count_if(shape.Corners[a],
@@ -361,6 +357,7 @@ GBBox PlaceOf(const Surface& surface, const Twist& twist) {
             {std::min(highA.x, highB.x), std::min(highA.y, highB.y), std::min(highA.z, highB.z)}};
 }
 
+// A twist of another kind there is no excuse: the operation has made a new fault of it.
 void RemoveFormer(std::vector<Twist>& twists, const Surface& surface, const std::vector<Twist>& formerTwists,
                   const Surface& former, double reach) {
     TriangleList indices(formerTwists.size());
@@ -368,7 +365,7 @@ void RemoveFormer(std::vector<Twist>& twists, const Surface& surface, const std:
     const BoxTree places(indices, [&](std::uint32_t i) { return Widened(PlaceOf(former, formerTwists[i]), reach); });
     std::erase_if(twists, [&](const Twist& twist) {
         return places.MeetsAny(PlaceOf(surface, twist),
-                               [&](std::uint32_t i) { return Excuses(formerTwists[i].Kind, twist.Kind); });
+                               [&](std::uint32_t i) { return formerTwists[i].Kind == twist.Kind; });
     });
 }
 
@@ -528,30 +525,6 @@ double SumAreas(const std::vector<Gap>& gaps) {
     return std::accumulate(gaps.begin(), gaps.end(), 0.0, [](double sum, const Gap& gap) { return sum + gap.Area; });
 }
 
-// ---- Edges and vertices
-
-std::size_t CountPinched(const MeshShape& shape, const EdgeTable& edges) {
-    const Collection::DisjointSets fans = FindFans(shape, edges);
-    std::vector<std::uint32_t> fanCounts(shape.Places.size());
-    for (std::uint32_t corner = 0; corner < fans.size(); ++corner)
-        if (fans.find(corner) == corner) ++fanCounts[shape.Corners[corner / 3][corner % 3]];
-    return std::size_t(std::ranges::count_if(fanCounts, [](std::uint32_t count) { return count > 1; }));
-}
-
-void CompareEdges(const MeshShape& before, const MeshShape& after, const EdgeTable& edges, Harm& harm) {
-    const FaultyEdges faults(after, edges);
-    const std::size_t pinched = CountPinched(after, edges);
-    if (faults.Count() + pinched == 0 && faults.TurnedLength == 0.0) return;
-
-    const EdgeTable formerEdges(before);
-    const FaultyEdges former(before, formerEdges);
-    const auto excess = [](double now, double then) { return now > FaultyEdges::Slack * then ? now - then : 0.0; };
-    harm.OpenLength = excess(faults.FreeLength, former.FreeLength);
-    harm.NonManifoldLength = excess(faults.NonManifoldLength, former.NonManifoldLength);
-    harm.TurnedLength = excess(faults.TurnedLength, former.TurnedLength);
-    if (pinched > 0) harm.PinchedVertices = pinched - std::min(pinched, CountPinched(before, formerEdges));
-}
-
 // ---- Both meshes side by side
 
 void MakeUnique(TriangleList& triangles) {
@@ -708,35 +681,6 @@ std::vector<HarmJudge::Pair> HarmJudge::FindTwistedPairs(const GPolyhedron& mesh
         pairs.push_back(std::minmax({twist.First, twist.Second}));
     std::ranges::sort(pairs);
     return pairs;
-}
-
-Harm HarmJudge::FindHarm(const GPolyhedron& mesh, Thermometer* progress) const {
-    const MeshShape after(mesh);
-    const EdgeTable edges(after);
-    Harm harm;
-    CompareEdges(m_Before, after, edges, harm);
-    ProgressStages stages(progress, {1, 1, 1, 1});
-    ThrowIfStopped(stages.Next());
-    const double tolerance = GetTolerance(after), reach = std::max(m_Reach, tolerance);
-    const Comparison comparison(m_Before, after, reach);
-
-    std::vector<Twist> twists = comparison.FindTwists(mesh, tolerance, stages.Next());
-    std::erase_if(twists,
-                  [](const Twist& twist) { return twist.Kind == TwistKind::Tangle; });  // the edges tell of them
-    harm.Folds = std::size_t(std::ranges::count(twists, TwistKind::Fold, &Twist::Kind));
-    harm.Crossings = twists.size() - harm.Folds;
-    harm.Triangles = harm.Twisted = TrianglesOf(twists);
-
-    const std::vector<Gap> lost = FindGaps(m_Before, comparison.Gone, comparison.Present, reach, Probes::For::Areas,
-                                           stages.Next()),
-                           more = FindGaps(after, comparison.Added, comparison.Former, reach, Probes::For::Areas,
-                                           stages.Next());
-    ThrowIfStopped(progress);
-    harm.LostArea = SumAreas(lost);
-    harm.AddedArea = SumAreas(more);
-    for (const Gap& gap : more) harm.Triangles.push_back(gap.Triangle);
-    MakeUnique(harm.Triangles);
-    return harm;
 }
 
 }  // namespace kyl::Data::Surface::Details

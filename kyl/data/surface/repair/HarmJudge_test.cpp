@@ -16,21 +16,11 @@
 namespace kyl::Testing {
 namespace {
 
-using Data::Surface::Details::Harm;
 using Data::Surface::Details::HarmJudge;
 
 GPolyhedron SheetWithHole(double x) {
     return Shapes::Without(Shapes::Sheet(8, 8),
                            [x](const GPointDouble& p) { return p.x > x && p.x < x + 1 && p.y > 3 && p.y < 4; });
-}
-
-// Two tetrahedra that touch in a point; with one vertex there, or with two.
-GPolyhedron Hourglass(bool isWelded) {
-    const std::vector<GPointDouble> points{{0, 0, 0}, {1, 0, 1},  {0, 1, 1},  {-1, -1, 1},
-                                           {0, 0, 0}, {1, 0, -1}, {0, 1, -1}, {-1, -1, -1}};
-    const unsigned tip = isWelded ? 0 : 4;
-    return Shapes::FromArrays(
-        points, {{0, 2, 1}, {0, 3, 2}, {0, 1, 3}, {1, 2, 3}, {tip, 5, 6}, {tip, 6, 7}, {tip, 7, 5}, {5, 7, 6}});
 }
 
 TEST(HarmJudge, TellsWhatGotWorse) {
@@ -56,9 +46,7 @@ TEST(HarmJudge, TellsWhatGotWorse) {
         Shapes::Mapped(Shapes::Sheet(1, 1), [](const GPointDouble& p) { return GPointDouble(1 - p.x, p.y, 0); }));
 
     struct Expected {
-        double Open = 0.0;
-        std::size_t Pinched = 0;
-        bool Crosses = false, Folds = false;
+        bool IsTwisted = false;
         double Lost = 0.0;
     };
     struct Case {
@@ -68,21 +56,19 @@ TEST(HarmJudge, TellsWhatGotWorse) {
     };
     const std::vector<Case> cases{
         {"split triangles", Shapes::Cube(), Shapes::GriddedCube(5), {}},
-        {"a hole", Shapes::Sheet(8, 8), SheetWithHole(3), {.Open = 4.0, .Lost = 1.0}},
+        {"a hole", Shapes::Sheet(8, 8), SheetWithHole(3), {.Lost = 1.0}},
         {"a filled hole", SheetWithHole(3), Shapes::Sheet(8, 8), {}},
         {"a hole for another", SheetWithHole(3), SheetWithHole(5), {.Lost = 1.0}},
         {"a strip of a wall", Shapes::Sheet(1, 1), lower, {.Lost = 0.04}},
-        {"a face through the one behind it", Shapes::GriddedCube(4), dented(1.2), {.Crosses = true, .Lost = 0.1875}},
+        {"a face through the one behind it", Shapes::GriddedCube(4), dented(1.2), {.IsTwisted = true, .Lost = 0.1875}},
         {"crossing as before, in smaller triangles", crossing(1), crossing(4), {}},
-        {"boxes that cross, and nothing before", GPolyhedron(), crossing(1), {.Crosses = true}},
-        {"a fold", Shapes::Sheet(4, 1), flapped, {.Folds = true, .Lost = 1.0}},
+        {"boxes that cross, and nothing before", GPolyhedron(), crossing(1), {.IsTwisted = true}},
+        {"a fold", Shapes::Sheet(4, 1), flapped, {.IsTwisted = true, .Lost = 1.0}},
         {"a fold where surfaces crossed",
          Shapes::Together(Shapes::Sheet(4, 1), upright),
          Shapes::Together(flapped, upright),
-         {.Folds = true, .Lost = 1.0}},
-        {"a sheet laid on another that it touched", touching, closed, {.Folds = true, .Lost = 1.0}},
-        {"solids welded in a point", Hourglass(false), Hourglass(true), {.Pinched = 1}},
-        {"solids parted in a point", Hourglass(true), Hourglass(false), {}},
+         {.IsTwisted = true, .Lost = 1.0}},
+        {"a sheet laid on another that it touched", touching, closed, {.IsTwisted = true, .Lost = 1.0}},
         {"what lies within is gone", boxInBox, Shapes::Cube(3), {.Lost = 6.0}},
     };
     for (const double unit : {1.0, 0.001})
@@ -92,13 +78,10 @@ TEST(HarmJudge, TellsWhatGotWorse) {
                 return Shapes::Mapped(
                     mesh, [unit](const GPointDouble& p) { return GPointDouble(unit * p.x, unit * p.y, unit * p.z); });
             };
-            const Harm harm = HarmJudge(scaled(before), 0.01 * unit).FindHarm(scaled(after));
-            EXPECT_NEAR(harm.OpenLength / unit, expected.Open, 0.3 * expected.Open + 1e-9);
-            EXPECT_EQ(harm.PinchedVertices, expected.Pinched);
-            EXPECT_EQ(harm.Crossings > 0, expected.Crosses);
-            EXPECT_EQ(harm.Folds > 0, expected.Folds);
-            EXPECT_NEAR(harm.LostArea / (unit * unit), expected.Lost, 0.1 * expected.Lost + 1e-9);
-            EXPECT_EQ(harm.IsAny(), expected.Open + expected.Lost > 0.0 || expected.Pinched > 0 || expected.Crosses);
+            const HarmJudge judge(scaled(before), 0.01 * unit);
+            const GPolyhedron changed = scaled(after);
+            EXPECT_EQ(!judge.FindTwisted(changed).empty(), expected.IsTwisted);
+            EXPECT_NEAR(judge.FindLostArea(changed) / (unit * unit), expected.Lost, 0.1 * expected.Lost + 1e-9);
         }
 }
 
@@ -165,7 +148,7 @@ TEST(HarmJudge, FindsAllCrossingsAmongThousandsOfSlivers) {
                     expected += Data::Surface::Details::DoCrossDeeply(placesOf(moved), placesOf(other), 1e-5);
             }
     ASSERT_GT(expected, 20u);
-    EXPECT_EQ(HarmJudge(before, 1e-3).FindHarm(after).Crossings, expected);
+    EXPECT_EQ(HarmJudge(before, 1e-3).FindTwistedPairs(after).size(), expected);
 }
 
 TEST(HarmJudge, MeasuresWhatIsLostAmongThousandsOfSlivers) {
@@ -186,10 +169,10 @@ TEST(HarmJudge, StandsHardInput) {
     OnHardMeshes([](Mesh& handle, const HardCase&) {
         const GPolyhedron& mesh = handle.Convert();
         const HarmJudge judge(mesh, 1e-3);
-        EXPECT_FALSE(judge.FindHarm(mesh).IsAny());
+        EXPECT_TRUE(judge.FindTwisted(mesh).empty());
+        EXPECT_EQ(judge.FindLostArea(mesh), 0.0);
         const double area = mesh.GetSurface();
-        EXPECT_NEAR(judge.FindHarm(GPolyhedron()).LostArea, area, 1e-6 * area);
-        EXPECT_NEAR(HarmJudge(GPolyhedron(), 1e-3).FindHarm(mesh).AddedArea, area, 1e-6 * area);
+        EXPECT_NEAR(judge.FindLostArea(GPolyhedron()), area, 1e-6 * area);
     });
 }
 

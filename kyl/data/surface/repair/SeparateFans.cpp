@@ -7,6 +7,7 @@
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 
@@ -18,8 +19,16 @@ using Primitive::NextCorner;
 namespace {
 
 DisjointSets FindFans(const MeshCore& mesh) {
-    const MeshShape shape(mesh);
-    return FindFans(shape, EdgeTable(shape));
+    DisjointSets fans(3 * mesh.Triangles.size());
+    EdgeTable(MeshShape(mesh)).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        const auto cornerOf = [](const EdgeTable::Side& side, bool isLow) {
+            return 3 * side.Owner + std::uint32_t(side.Rises == isLow ? side.Edge : NextCorner(side.Edge));
+        };
+        for (const EdgeTable::Side& side : sides.subspan(1))
+            for (const bool isLow : {true, false})
+                fans.unite_lock_free(cornerOf(sides[0], isLow), cornerOf(side, isLow));
+    });
+    return fans;
 }
 
 }  // namespace
@@ -34,19 +43,6 @@ DisjointSets FindLinkedFans(const MeshCore& mesh) {
                 fans.unite_lock_free(3 * t->TableIndex + std::uint32_t(corner),
                                      3 * n->TableIndex + std::uint32_t(n->FindVertexIndex(t->Vertex[corner])));
         }
-    return fans;
-}
-
-DisjointSets FindFans(const MeshShape& shape, const EdgeTable& edges) {
-    DisjointSets fans(std::uint32_t(3 * shape.Corners.size()));
-    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        const auto cornerOf = [](const EdgeTable::Side& side, bool isLow) {
-            return 3 * side.Owner + std::uint32_t(side.Rises == isLow ? side.Edge : NextCorner(side.Edge));
-        };
-        for (const EdgeTable::Side& side : sides.subspan(1))
-            for (const bool isLow : {true, false})
-                fans.unite_lock_free(cornerOf(sides[0], isLow), cornerOf(side, isLow));
-    });
     return fans;
 }
 

@@ -4,7 +4,6 @@
 #include <cstdint>
 
 #include "kyl/data/surface/MeshCore.h"
-#include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/Fwd.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -16,9 +15,8 @@ enum class FanOf {
     CommonEdges,  // those that share edges, so also all sheets that meet in one
 };
 
-// Corner k of triangle t has the number 3 t + k. The corners of each fan are a set.
-Collection::DisjointSets FindFans(const MeshShape& shape, const EdgeTable& edges);
-Collection::DisjointSets FindLinkedFans(const MeshCore& mesh);  // by its links
+// By the links. Corner k of triangle t has the number 3 t + k. The corners of each fan are a set.
+Collection::DisjointSets FindLinkedFans(const MeshCore& mesh);
 
 // Whether at each vertex, all triangles are linked to one fan. A look that costs little: most meshes have no others.
 bool HasOnlyWholeFans(const MeshCore& mesh);
