@@ -21,6 +21,7 @@
 #include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -73,22 +74,27 @@ struct SmoothedCopy {
     std::vector<GVector3> Normals;
 };
 
-// Finds the nearest points, the nearest first. Where scanning directions count, only those that were seen from the same
-// side.
+// For each point, or empty when nothing tells.
+struct Sides {
+    std::vector<GVector3> Directions;  // towards the scanner, or away from the other side of a wall
+    std::vector<GVector3> Normals;     // of the surface, to the same side
+};
+
+// Finds the nearest points, the nearest first. Where sides are known, only those on the same one. Two low scanners see
+// the ground from opposite ways, and one may see both sides of a sheet aslant: only the normal tells.
 class Neighbours {
 public:
-    Neighbours(const Points& points, const std::vector<GVector3>& directions)
-        : m_Points(points), m_Directions(directions), m_Tree(points) {}
+    Neighbours(const Points& points, const Sides& sides) : m_Points(points), m_Sides(sides), m_Tree(points) {}
     void Find(std::size_t i, KNNResultSet& found) const {
-        if (m_Directions.empty())
+        if (m_Sides.Normals.empty())
             m_Tree.KnnSearch(m_Points[i], found, true);
         else
-            m_Tree.FilteredKnnSearch(m_Points[i], found, true, {m_Directions, m_Directions[i], 0.0});
+            m_Tree.FilteredKnnSearch(m_Points[i], found, true, {m_Sides.Directions, m_Sides.Normals[i], 0.0});
     }
 
 private:
     const Points& m_Points;
-    const std::vector<GVector3>& m_Directions;
+    const Sides& m_Sides;
     const KDTree m_Tree;
 };
 
@@ -134,11 +140,11 @@ double FilledShare(const GPointDouble& p, const std::vector<KNNResult>& nearest)
     return std::max(Least, 1.0 - Loss * squareAlong / nearest.back().SquareDistance);  // the least for no number
 }
 
-std::vector<Treatment> ChooseTreatments(const Points& points, const std::vector<GVector3>& directions,
-                                        const TypicalNoise& noise, Thermometer* progress) {
+std::vector<Treatment> ChooseTreatments(const Points& points, const Sides& sides, const TypicalNoise& noise,
+                                        Thermometer* progress) {
     constexpr unsigned Some = 8, Many = 24;
     constexpr double StraysAreFarther = 3.0;  // in squares. Others may lie around, so it takes many to tell the surface
-    const Neighbours neighbours(points, directions);
+    const Neighbours neighbours(points, sides);
     std::vector<Treatment> result(points.size());
     const auto choose = [&](const auto& chunk) {
         KNNResultSet found(Many);
@@ -163,9 +169,9 @@ std::vector<Treatment> ChooseTreatments(const Points& points, const std::vector<
     return result;
 }
 
-SmoothedCopy OnPlanes(const Points& points, const std::vector<GVector3>& directions,
-                      const std::vector<Treatment>& treatments, Thermometer* progress) {
-    const Neighbours neighbours(points, directions);
+SmoothedCopy OnPlanes(const Points& points, const Sides& sides, const std::vector<Treatment>& treatments,
+                      Thermometer* progress) {
+    const Neighbours neighbours(points, sides);
     SmoothedCopy result{points, std::vector<GVector3>(points.size())};
     const auto smooth = [&](const auto& chunk) {
         KNNResultSet found;
@@ -267,13 +273,13 @@ struct Spot {  // of a surface
 
 class SurfaceSearch {
 public:
-    SurfaceSearch(const Points& measured, const SmoothedCopy& copy, const std::vector<GVector3>& directions,
+    SurfaceSearch(const Points& measured, const SmoothedCopy& copy, const Sides& sides,
                   const std::vector<Treatment>& treatments, double deviation)
         : m_Measured(measured),
           m_Copy(copy),
           m_Treatments(treatments),
           m_Deviation(deviation),
-          m_Neighbours(copy.Positions, directions) {}
+          m_Neighbours(copy.Positions, sides) {}
 
     Points Run(Thermometer* progress) const {
         ProgressStages stages(progress, {5, 1});
@@ -369,16 +375,20 @@ PointCloud WithoutNoise(const PointCloud& given, const TypicalNoise& noise, bool
     constexpr int Rounds = 3;
     const PointCloud cloud = noise.CrowdInRow > 1 ? ThinCrowdedRows(given, noise, progress) : given;
     const Points measured = PointsOf(cloud);
-    std::vector<GVector3> directions;
-    if (usesScanningDirections) directions = cloud.Convert().BuildScanDirTable();
     ProgressStages stages(progress, {1, 1, 1, 1, 1, 6});
-    Thermometer* const ofWalls = stages.Next();
-    // Else the two sides of a thin wall would be drawn together, here and there, and the mesh would be torn between.
-    if (directions.empty()) directions = FindSidesOfNoisyWalls(measured, noise.Deviation, ofWalls);
-    const std::vector<Treatment> treatments = ChooseTreatments(measured, directions, noise, stages.Next());
+    Thermometer* const ofSides = stages.Next();
+    Sides sides;
+    if (usesScanningDirections) {
+        PointCloud withNormals = cloud.Clone();
+        EstimateNormals(withNormals, {.Progress = ofSides});
+        sides = {cloud.Convert().BuildScanDirTable(), withNormals.Convert().BuildNormalTable()};
+    } else {  // the two sides of a thin wall would be drawn together, here and there, and the mesh torn between
+        sides.Directions = sides.Normals = FindSidesOfNoisyWalls(measured, noise.Deviation, ofSides);
+    }
+    const std::vector<Treatment> treatments = ChooseTreatments(measured, sides, noise, stages.Next());
     SmoothedCopy copy{measured, {}};
-    for (int round = 0; round < Rounds; ++round) copy = OnPlanes(copy.Positions, directions, treatments, stages.Next());
-    const Points smoothed = SurfaceSearch(measured, copy, directions, treatments, noise.Deviation).Run(stages.Next());
+    for (int round = 0; round < Rounds; ++round) copy = OnPlanes(copy.Positions, sides, treatments, stages.Next());
+    const Points smoothed = SurfaceSearch(measured, copy, sides, treatments, noise.Deviation).Run(stages.Next());
 
     PointCloud result = cloud.Clone();
     result.Convert().SetThreadSafe();

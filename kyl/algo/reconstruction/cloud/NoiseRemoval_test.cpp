@@ -1,0 +1,41 @@
+#include "kyl/algo/reconstruction/cloud/NoiseRemoval_internal.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kyl/testing/Random.h"
+
+namespace kyl::Algo::Reconstruction {
+namespace {
+
+// Scanners at both ends see the ground from opposite ways, and each of them sees a sheet from nearly the same one, be
+// it from above or below.
+TEST(NoiseRemoval, LowScannersTellTheSides) {
+    constexpr double size = 60.0, noise = 0.3;
+    const struct { double thickness, left; } cases[] = {{0.0, 0.24}, {1.0, 0.3}, {2.0, 0.3}};
+    for (const auto& [thickness, left] : cases) {
+        SCOPED_TRACE(thickness);
+        Testing::Random random;
+        PointCloud cloud;
+        std::vector<double> heights;
+        for (const int side : {1, -1})
+            for (const int end : {1, -1}) {
+                const GPointDouble scanner(size * (0.5 + 5.0 * end), 0.5 * size,
+                                           1.5 * size * (thickness > 0.0 ? side : 1));
+                cloud.NewPatch(heights.size() + 1, &scanner, nullptr, nullptr);
+                for (int i = 0; i < 1800; ++i) {
+                    const double x = random.Number(0, size), y = random.Number(0, size);
+                    heights.push_back(1.5 * std::sin(x / 6.0) + 0.5 * side * thickness);
+                    cloud.AddPoint({x, y, heights.back() + random.Gaussian(noise)});
+                }
+            }
+        const PointCloud smooth = WithoutNoise(cloud, {.Deviation = noise, .Spacing = 1.0}, true, nullptr);
+        double squares = 0.0;
+        for (std::size_t i = 0; i < heights.size(); ++i) squares += std::pow(smooth.GetPoint(i).z - heights[i], 2);
+        EXPECT_LT(std::sqrt(squares / double(heights.size())), left * noise);
+    }
+}
+
+}  // namespace
+}  // namespace kyl::Algo::Reconstruction
