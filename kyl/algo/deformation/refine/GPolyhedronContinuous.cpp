@@ -289,6 +289,7 @@ bool Curve(GPolyhedron& mesh, const std::vector<GVector3>& normals, double tensi
         steps.Progress(2, ProgressMode::Increment);
         if (turn < Turns) Subdivide(mesh, edge, onlyForStop);
     }
+    Details::FlipAtBorder(mesh);
     return true;
 }
 

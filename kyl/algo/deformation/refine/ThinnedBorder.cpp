@@ -76,6 +76,32 @@ private:
 
 }  // namespace
 
+void FlipAtBorder(GPolyhedron& patch) {
+    constexpr int MostRounds = 10;
+    constexpr double HalfTurn = std::numbers::pi + 1e-6;
+    const auto angleAcross = [](const Triangle& t, int edge) {
+        const GPointDouble& tip = t.Corner(PreviousCorner(edge));
+        return Math::Trigo::Angle(t.Corner(edge) - tip, t.Corner(NextCorner(edge)) - tip);
+    };
+    const auto makesEar = [](const Triangle& t, int edge, int back) {
+        const Triangle& other = *t.Neighbor[edge];
+        return (!t.Neighbor[PreviousCorner(edge)] && !other.Neighbor[NextCorner(back)]) ||
+               (!t.Neighbor[NextCorner(edge)] && !other.Neighbor[PreviousCorner(back)]);
+    };
+    const auto flip = [&](Triangle* t, int edge) {
+        const int back = EdgeBack(*t, edge);
+        return back >= 0 &&
+               (t->Vertex[edge]->GetAttribFreeEdge() || t->Vertex[NextCorner(edge)]->GetAttribFreeEdge()) &&
+               !makesEar(*t, edge, back) && angleAcross(*t, edge) + angleAcross(*t->Neighbor[edge], back) > HalfTurn &&
+               GPolyhedron2::SwitchEdge(t, t->Neighbor[edge], 0) == GPolyhedron2::SwitchResult::Done;
+    };
+    patch.SetAttribFreeEdge();
+    bool isAnyFlipped = true;
+    for (int round = 0; round < MostRounds && std::exchange(isAnyFlipped, false); ++round)
+        for (Triangle* const t : patch.Triangles)
+            for (const int edge : {0, 1, 2}) isAnyFlipped |= flip(t, edge);
+}
+
 ThinnedBorder::ThinnedBorder(GPolyhedron& patch, double longest) {
     if (!FindBorder(patch)) return;
     std::size_t before = 0, after = 0;
@@ -179,31 +205,6 @@ bool ThinnedBorder::IsGap(const Triangle& t, int k) const {
     return !t.Neighbor[k] && m_Next[t.Vertex[k]->TableIndex] != t.Vertex[NextCorner(k)]->TableIndex;
 }
 
-// Behind a rough border lie triangles that are hardly higher than it is rough, such as those between three of its
-// vertices in a row: what belongs on their gaps would fold them over. So edges that come from the border are flipped
-// where the two angles across from them are more than 180 degrees together.
-void ThinnedBorder::FlipAtBorder(GPolyhedron& patch) const {
-    constexpr int MostRounds = 10;
-    constexpr double HalfTurn = std::numbers::pi + 1e-6;
-    const auto isOnBorder = [&](const MeshVertex* v) {
-        return v->TableIndex < m_Next.size() && m_Next[v->TableIndex] != NoTableIndex;
-    };
-    const auto angleAcross = [](const Triangle& t, int edge) {
-        const GPointDouble& tip = t.Corner(PreviousCorner(edge));
-        return Math::Trigo::Angle(t.Corner(edge) - tip, t.Corner(NextCorner(edge)) - tip);
-    };
-    const auto flip = [&](Triangle* t, int edge) {
-        const int back = EdgeBack(*t, edge);
-        return back >= 0 && (isOnBorder(t->Vertex[edge]) || isOnBorder(t->Vertex[NextCorner(edge)])) &&
-               angleAcross(*t, edge) + angleAcross(*t->Neighbor[edge], back) > HalfTurn &&
-               GPolyhedron2::SwitchEdge(t, t->Neighbor[edge], 0) == GPolyhedron2::SwitchResult::Done;
-    };
-    bool isAnyFlipped = true;
-    for (int round = 0; round < MostRounds && std::exchange(isAnyFlipped, false); ++round)
-        for (Triangle* const t : patch.Triangles)
-            for (const int edge : {0, 1, 2}) isAnyFlipped |= flip(t, edge);
-}
-
 void ThinnedBorder::Fill(GPolyhedron& patch, Triangle& t, int gap) const {
     const MeshVertex *const last = t.Vertex[NextCorner(gap)], *const tip = t.Vertex[PreviousCorner(gap)];
     TrackedMesh tracked(patch, nullptr);
@@ -214,6 +215,7 @@ void ThinnedBorder::Fill(GPolyhedron& patch, Triangle& t, int gap) const {
 
 void ThinnedBorder::Complete(GPolyhedron& patch) const {
     if (m_Whole.Triangles.empty() || patch.Triangles.empty()) return;
+    FlipAtBorder(patch);  // or what belongs on their gaps would fold over, too
     const std::vector<MeshVertex*> shaped(patch.Vertices.begin(), patch.Vertices.end());
     auto next = shaped.begin();
     std::vector<MeshVertex*> inOrder;
@@ -228,7 +230,6 @@ void ThinnedBorder::Complete(GPolyhedron& patch) const {
     inOrder.insert(inOrder.end(), next, shaped.end());
     for (std::size_t i = 0; i < inOrder.size(); ++i) patch.Vertices.SetElm(i, inOrder[i]);
 
-    FlipAtBorder(patch);
     for (Index i = 0; i < patch.Triangles.size(); ++i) {  // those that come are looked at, too
         Triangle& t = *patch.Triangles[i];
         for (int k = 0; k < 3;) {

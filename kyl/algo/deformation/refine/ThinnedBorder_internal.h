@@ -32,12 +32,16 @@ private:
     bool Build(const GPolyhedron& patch, GPolyhedron& thinned) const;
 
     bool IsGap(const Triangle& t, int edge) const;  // an edge that stands for several
-    void FlipAtBorder(GPolyhedron& patch) const;
     void Fill(GPolyhedron& patch, Triangle& t, int gap) const;
 
     GPolyhedron m_Whole;          // empty when nothing was thinned
     std::vector<Index> m_Next;    // of each vertex, along the border; NoTableIndex for an inner one
     std::vector<Index> m_Images;  // the vertex itself, or the one on the border that stands for it
 };
+
+// Behind a rough border lie triangles that are hardly higher than it is rough, such as those between three of its
+// vertices in a row, the ears. They fold over it where the patch is bent. So edges that come from the border are
+// flipped where the two angles across from them are more than 180 degrees together, unless that makes an ear.
+void FlipAtBorder(GPolyhedron& patch);
 
 }  // namespace kyl::Data::Surface::Details

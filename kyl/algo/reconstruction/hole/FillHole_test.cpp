@@ -719,31 +719,37 @@ TEST(FillHole, TensionContinuesTheSurface) {
     }
 }
 
-// Ears along its short edges are hardly higher than it is rough.
+// Ears along its edges are hardly higher than it is rough. Fine rims are shaped with some of their vertices only.
 TEST(FillHole, TensionCurvesAPatchInAWavyRoughRimWithoutFolds) {
-    Testing::Random random(1);
-    constexpr unsigned Count = 1002;
-    std::vector<GPointDouble> points;
-    for (const double width : {1.0, 1.02})
-        for (unsigned v = 0; v < Count; ++v) {
-            const double angle = 2.0 * std::numbers::pi * v / Count, r = width * (1.0 + 0.45 * std::sin(2.0 * angle));
-            const double height = 0.49 * width * std::sin(3.0 * angle) + random.Number(0.0, 0.0006);
-            points.emplace_back(r * std::cos(angle), r * std::sin(angle), height);
-        }
-    std::vector<Shapes::Corners> triangles;
-    for (unsigned v = 0; v < Count; ++v) {
-        const unsigned next = (v + 1) % Count;
-        triangles.insert(triangles.end(), {{v, Count + v, Count + next}, {v, Count + next, next}});
-    }
-    Mesh mesh(Shapes::FromArrays(points, triangles));
-    MeshHole hole(mesh.GetVertex(0));
-    ASSERT_EQ(FillHole::Compute({.Tension = 1.0}, {&mesh, &hole}), FillHole::ExitCode::Success);
-    EXPECT_GT(mesh.GetVertexCount(), 2 * Count);
-    for (const Triangle* const t : mesh.Convert().Triangles)
-        for (const Triangle* const n : t->Neighbor)
-            if (n && n->TableIndex >= triangles.size()) {
-                ASSERT_GT(Dot(t->GetNormal(1), n->GetNormal(1)), -0.5);
+    const struct {
+        unsigned count;
+        double roughness;
+    } rims[] = {{1002, 0.0006}, {200, 0.0157}};
+    for (const auto& [count, roughness] : rims) {
+        Testing::Random random(1);
+        std::vector<GPointDouble> points;
+        for (const double width : {1.0, 1.02})
+            for (unsigned v = 0; v < count; ++v) {
+                const double angle = 2.0 * std::numbers::pi * v / count;
+                const double r = width * (1.0 + 0.45 * std::sin(2.0 * angle));
+                const double height = 0.49 * width * std::sin(3.0 * angle) + random.Number(0.0, roughness);
+                points.emplace_back(r * std::cos(angle), r * std::sin(angle), height);
             }
+        std::vector<Shapes::Corners> triangles;
+        for (unsigned v = 0; v < count; ++v) {
+            const unsigned next = (v + 1) % count;
+            triangles.insert(triangles.end(), {{v, count + v, count + next}, {v, count + next, next}});
+        }
+        Mesh mesh(Shapes::FromArrays(points, triangles));
+        MeshHole hole(mesh.GetVertex(0));
+        ASSERT_EQ(FillHole::Compute({.Tension = 1.0}, {&mesh, &hole}), FillHole::ExitCode::Success);
+        EXPECT_GT(mesh.GetVertexCount(), 2 * count);
+        for (const Triangle* const t : mesh.Convert().Triangles)
+            for (const Triangle* const n : t->Neighbor)
+                if (n && n->TableIndex >= triangles.size()) {
+                    ASSERT_GT(Dot(t->GetNormal(1), n->GetNormal(1)), -0.5) << count;
+                }
+    }
 }
 
 TEST(FillHole, TensionBringsBackWhatIsMissing) {
