@@ -3,6 +3,7 @@
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
 #include "kyl/algo/reconstruction/hole/HoleEdgeLists_internal.h"
+#include "kyl/algo/reconstruction/hole/TwinVertices_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
@@ -84,11 +85,16 @@ Result<FillContours::Output, ExitCode> Run(const FillContours::Input& iParam, Fi
 
     ExitCode code = ExitCode::Success;
     for (MeshHole& contour : holes) {
-        for (MeshHole& hole : MeshHole::Split(std::move(contour))) {
+        Details::TwinVertices twins(mesh, contour);
+        std::vector<MeshHole> left = MeshHole::Split(std::move(contour));
+        for (MeshHole& hole : left) {
             const Outcome outcome = Fill(iParam, view, mesh, hole, edgeCount);
             if (outcome.BrokeOff) code = ExitCode::HoleFailed;
-            if (!outcome.IsClosed && rejected) rejected->push_back(hole.ToMultiline());
+            if (outcome.IsClosed) hole = {};
         }
+        twins.Part(left);
+        for (const MeshHole& hole : left)
+            if (rejected && !hole.IsEmpty()) rejected->push_back(hole.ToMultiline());
     }
     mesh.Convert().UpdateTriUsing();  // a vertex that gave way to its twin may have triangles elsewhere
     return {{std::move(unfilled)}, code};

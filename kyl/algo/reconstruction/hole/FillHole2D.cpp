@@ -132,20 +132,21 @@ bool IsEarFreeOfBorderVertices(const Cell& cell, const GVector3& direction, cons
 
 // Where all vertices are projected the same way, their images are in the corner of the ear as they are themselves.
 bool IsEarCircleEmpty(const Cell& cell, const Cell** blocker, const RemainingCorners* images, bool isViewParallel) {
-    GPointDouble centre;
+    const GPointDouble& corner = cell.Next->ProjectedPoint;
+    GPointDouble centre;  // from the corner, since far from the origin it would be rounded by too much
     double squareRadius = 0.0;
-    Math::Extraction::Circle3Points3D(centre, squareRadius, cell.ProjectedPoint, cell.Next->ProjectedPoint,
-                                      cell.Next->Next->ProjectedPoint);
+    Math::Extraction::Circle3Points3D(centre, squareRadius, GPointDouble(cell.ProjectedPoint - corner), {},
+                                      GPointDouble(cell.Next->Next->ProjectedPoint - corner));
+    const GVector3 toCentre(centre);
     squareRadius *= 0.9999999999;  // points on the circle don't count
     const auto blocks = [&](const Cell& other) {
-        return (other.ProjectedPoint - centre).SquareLength() < squareRadius && IsInCornerOfEar(cell, other);
+        return (other.ProjectedPoint - corner - toCentre).SquareLength() < squareRadius && IsInCornerOfEar(cell, other);
     };
-    if (!isViewParallel) return !AnyOtherCell(cell, blocks, blocker, images, {{centre, squareRadius}});
-    const GPointDouble& corner = cell.Next->ProjectedPoint;
+    if (!isViewParallel) return !AnyOtherCell(cell, blocks, blocker, images, {{corner + toCentre, squareRadius}});
     const GVector3 &first = cell.EdgeNormal, &second = cell.Next->EdgeNormal;
     const double rounding = 1e-9 * std::sqrt(squareRadius) + 1e-13 * GVector3(corner).Length();
     return !AnyOtherCell(cell, blocks, blocker, images,
-                         {{centre, squareRadius},
+                         {{corner + toCentre, squareRadius},
                           {corner, rounding * first.Length(), first},
                           {corner, rounding * second.Length(), second}});
 }

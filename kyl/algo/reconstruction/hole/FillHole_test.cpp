@@ -330,6 +330,26 @@ TEST(FillHole3D, ForcedLidCoversAWavyVaseOnce) {
 }
 
 // A bent rim has a low lid and a high one, and a small cube is in the way of either.
+// The corners of a round hole lie on the circle around each of its ears, and so in the way of none.
+TEST(FillHole3D, RoundHolesInMetresOnAMap) {
+    const GVector3 place(512'345.678, 5'412'345.678, 321.5);
+    for (unsigned n = 4; n < 16; ++n) {
+        Points points;
+        std::vector<Shapes::Corners> corners;
+        for (unsigned i = 0; i < n; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / n;
+            const GVector3 outwards(std::cos(angle), std::sin(angle), 0.0);
+            points.insert(points.end(),
+                          {GPointDouble(place + 0.001 * outwards), GPointDouble(place + 0.002 * outwards)});
+            const unsigned a = 2 * i, b = 2 * ((i + 1) % n);
+            corners.insert(corners.end(), {{a, a + 1, b + 1}, {a, b + 1, b}});
+        }
+        Mesh washer = Shapes::FromArrays(points, corners);
+        MeshHole hole(washer.GetVertex(0));
+        EXPECT_EQ(FillHole3D::Compute({}, {&washer, &hole}), ExitCode::Success) << n << " edges";
+    }
+}
+
 TEST(FillHole3D, GoesAroundWhatIsInTheWay) {
     for (const double height : {0.0, 0.4}) {
         Vase vase({{0, 0, 0}, {1, 0, 0.4}, {1, 1, 0}, {0, 1, 0.4}});
@@ -923,6 +943,26 @@ TEST(FillContours, FillsAWindowAcrossAnUnweldedSeam) {
     EXPECT_EQ(Fill(mesh, {.Contours = window, .IsFilling2D = true}).ExitCode, FillContours::ExitCode::Success);
     EXPECT_NEAR(mesh.ComputeSurface(), area + 4.0, 1e-9);
     ExpectSound(mesh);
+}
+
+// The border passes their common place twice, each time with another vertex. Neither is in the way of the other's ears.
+TEST(FillContours, HolesThatTouchAreFilledWhereverTheyLie) {
+    for (const GVector3& place : {GVector3(), GVector3(512'345.678, 5'412'345.678, 321.5)}) {
+        for (const bool isPlanar : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "at " << place.x << (isPlanar ? ", in a plane" : ", in space"));
+            Mesh mesh = Without(Shapes::Sheet(8, 8), [](const GPointDouble& p) {
+                return (p.x > 1 && p.x < 2 && p.y > 1 && p.y < 2) || (p.x > 2 && p.x < 5 && p.y > 2 && p.y < 5);
+            });
+            mesh.Translate(place);
+            Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
+            const std::vector holes{MeshHole::AllOf(mesh).at(1).ToMultiline()};
+            const auto [output, code] =
+                Fill(mesh, {.Contours = holes, .ReturnUnfilledContours = true, .IsFilling2D = isPlanar});
+            EXPECT_TRUE(output.UnfilledContours.empty());
+            EXPECT_NEAR(mesh.ComputeSurface(), 64.0, 1e-6);
+            ExpectManifold(mesh);
+        }
+    }
 }
 
 TEST(FillContours, CreatesMissingVertices) {

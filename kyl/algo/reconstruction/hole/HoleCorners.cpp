@@ -115,12 +115,15 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
                   const RemainingCorners* corners) {
     const KylContTriExtCell& corner = *cell.Next;
     MeshVertex *const p = cell.BorderVertex, *const n = corner.BorderVertex, *const m = corner.Next->BorderVertex;
+    // From the corner, the other vertices of the ear lie on the sphere however far the origin is.
+    const GVector3 toP = p->Position - n->Position, toM = m->Position - n->Position;
     GPointDouble centre;
     double squareRadius = 0.0;
-    if (Math::Extraction::Circle3Points3D(centre, squareRadius, p->Position, n->Position, m->Position) != 0) {
+    if (Math::Extraction::Circle3Points3D(centre, squareRadius, GPointDouble(toP), {}, GPointDouble(toM)) != 0) {
         if (blocker) *blocker = &cell;
         return true;
     }
+    const GVector3 toCentre(centre);
     squareRadius *= 0.9999999999;  // points on the circumsphere don't count
     const double squareThickness = wallThickness ? *wallThickness * *wallThickness : 0.0;
     const bool isLarge = wallThickness && squareRadius >= squareThickness;
@@ -133,7 +136,7 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
     };
     const auto blocks = [&](const KylContTriExtCell& other) {
         const GPointDouble& q = other.BorderVertex->Position;
-        if ((q - centre).SquareLength() > squareRadius) return false;
+        if ((q - n->Position - toCentre).SquareLength() > squareRadius) return false;
         signed char where = inside;
         GVector3 axis;
         const double squareDistance = ear.SquareDistPtTri(q, where, axis, NoLimit);
@@ -142,17 +145,17 @@ bool IsEarBlocked(const KylContTriExtCell& cell, std::optional<double> wallThick
         if (isLarge) return where != closingEdge && squareDistance < 0.8 * squareThickness;
         if (where == inside) return true;
         const GPointDouble &before = other.Prev->BorderVertex->Position, &after = other.Next->BorderVertex->Position;
-        return isInOpening(axis, p->Position - n->Position, q - n->Position, m->Position - n->Position) &&
+        return isInOpening(axis, toP, q - n->Position, toM) &&
                isInOpening(axis, before - q, n->Position - q, after - q);
     };
     const GVector3 axis = ear.GetNormal(0);
     if (isLarge || axis.SquareLength() < ZERO_DBLE)
-        return AnyOtherCell(cell, blocks, blocker, corners, {{centre, squareRadius}});
+        return AnyOtherCell(cell, blocks, blocker, corners, {{n->Position + toCentre, squareRadius}});
     // Only what lies in the opening. Between the spikes of a border, most of the sphere is beside it.
-    const GVector3 besideP = Cross(axis, p->Position - n->Position), besideM = Cross(m->Position - n->Position, axis);
+    const GVector3 besideP = Cross(axis, toP), besideM = Cross(toM, axis);
     const double margin = 4.0 * EPSIL_DBLE * std::sqrt(squareRadius);  // angles within rounding are equal
     return AnyOtherCell(cell, blocks, blocker, corners,
-                        {{centre, squareRadius},
+                        {{n->Position + toCentre, squareRadius},
                          {n->Position, margin * besideP.Length(), besideP},
                          {n->Position, margin * besideM.Length(), besideM}});
 }
