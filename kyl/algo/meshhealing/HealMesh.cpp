@@ -29,6 +29,7 @@
 #include "kyl/algo/meshhealing/TouchingSolids_internal.h"
 #include "kyl/data/surface/boolean/OuterSurface_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
@@ -233,7 +234,9 @@ HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* 
 
 std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Thermometer asking(0.2, progress);
-    const Mesh welded = Details::Welded(mesh, tolerance, Details::Weld::Pieces);
+    // The links of a piece tell which triangles are turned. Once welded, it may have edges in common with others.
+    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert());
+    const Mesh welded = Details::Welded(oriented, tolerance, Details::Weld::Pieces);
     auto [solids, sheets, haveCaps, wereInsideOut] = Details::TellApart(welded, tolerance, &asking);
     asking.ProgressUntilMaxi();
 
@@ -244,7 +247,8 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
         healed = UniteSolids(solids, tolerance, uniting);
         if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh, tolerance);
         if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), 10.0 * tolerance);
-        if (wereInsideOut) healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
+        if (wereInsideOut && &oriented.Convert() == &mesh.Convert())
+            healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
     }
     if (sheets.IsEmpty()) return healed;
     const auto all = Details::JoinAndCut(sheets, healed.Mesh, tolerance, stages.Next());

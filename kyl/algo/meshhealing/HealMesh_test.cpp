@@ -456,6 +456,25 @@ TEST(HealMesh, UnitesBlocksWallToWallThoughATriangleIsThereAgain) {
         }
 }
 
+// One that stands against a block, and one within the block there.
+TEST(HealMesh, UnitesBlocksOfWhichThreeFacesLieOnEachOther) {
+    const GPolyhedron block = Together(GriddedCube(2, 2.0), Cube(1.0, {1, 0, 0}));
+    EXPECT_NEAR(Healed(Together(block, Cube(1.0, {2, 0, 0})), 1e-6).ComputeVolume(), 9.0, 1e-9);
+    EXPECT_NEAR(Healed(Together(Cube(1.0, {2, 0, 0}), block), 1e-6).ComputeVolume(), 9.0, 1e-9);
+}
+
+TEST(HealMesh, TurnsATriangleBackWhereASmallerBlockHasItToo) {
+    const GPolyhedron block = GriddedCube(2, 2.0);
+    for (std::uint32_t i = 0; i < block.Triangles.size(); ++i) {
+        SCOPED_TRACE(i);
+        GPolyhedron blocks = Together(block, Cube());
+        blocks.Triangles[i]->Invert(Triangle::InvertPart::Normal);
+        const Mesh healed = Healed(std::move(blocks), 1e-6);
+        ExpectSolid(healed);
+        EXPECT_NEAR(healed.ComputeVolume(), 8.0, 1e-9);
+    }
+}
+
 // They have some edges in common, but not the triangles between these.
 TEST(HealMesh, TurnsABlockThatASmallerOneStandsOn) {
     GPolyhedron block = Box({2, 1, 1}, 1);

@@ -14,28 +14,35 @@ namespace kyl::Data::Surface::Details {
 
 namespace {
 
-// A back that goes later on closes nothing.
-enum class State : char { Stays, Back, MayGo, Goes };
+// A back that goes later on closes nothing. Where three solids meet, it is the face of one of them, and stays.
+enum class State : char { Stays, FaceOrBack, Back, MayGo, Goes };
 
-// Decides on the copies that may go. At an open edge, more triangles run one way than the other. Where there would be
-// more open edges without some copies than with them, a solid needs these. Those that hang together at closed edges are
-// one wall.
-void SpareWalls(const EdgeTable& edges, std::vector<State>& states) {
+// How triangles close an edge: as many run one way as the other, or, where some may be turned, by twos.
+enum class Pairs { ByWay, ByNumber };
+
+// Decides on the copies that may go. Those that hang together at closed edges are one wall. Where there would be more
+// open edges without it than with it, a solid needs it.
+void SpareWalls(const EdgeTable& edges, std::vector<State>& states, Pairs pairs) {
+    struct Tally {
+        int Count = 0, Surplus = 0;  // of those that run one way
+        void Add(const EdgeTable::Side& side) { ++Count, Surplus += side.Rises ? 1 : -1; }
+    };
+    const auto isClosed = [pairs](const Tally& t) { return (pairs == Pairs::ByWay ? t.Surplus : t.Count % 2) == 0; };
     Collection::DisjointSets wallOf(std::uint32_t(states.size()));
     std::vector<std::pair<std::uint32_t, int>> opened;  // a copy at an edge that would be open, or with -1 closed
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         const auto mayGo = [&](const EdgeTable::Side& side) { return states[side.Owner] == State::MayGo; };
         const auto first = std::ranges::find_if(sides, mayGo);
         if (first == sides.end()) return;
-        int surplus = 0, surplusWithout = 0;
+        Tally all, others;
         for (const EdgeTable::Side& side : sides) {
-            const State state = states[side.Owner];
-            const int way = state == State::Goes || state == State::Back ? 0 : side.Rises ? 1 : -1;
-            surplus += way;
-            if (!mayGo(side)) surplusWithout += way;
+            if (states[side.Owner] == State::Goes || states[side.Owner] == State::Back) continue;
+            all.Add(side);
+            if (!mayGo(side)) others.Add(side);
         }
-        opened.emplace_back(first->Owner, int(surplus == 0) - int(surplusWithout == 0));
-        if (surplus != 0) return;
+        const bool isBorder = others.Count == 1;  // of a sheet that is there twice
+        opened.emplace_back(first->Owner, int(isClosed(all) && !isBorder) - int(isClosed(others)));
+        if (all.Surplus != 0) return;
         for (const EdgeTable::Side& side : sides)
             if (mayGo(side)) wallOf.unite_lock_free(first->Owner, side.Owner);
     });
@@ -58,29 +65,35 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     std::ranges::sort(byCorners);
 
     std::vector<State> states(shape.Corners.size());
-    std::vector<RepeatedTriangle> second, further;  // with the same corners
+    std::vector<RepeatedTriangle> second, further;  // copies; those that have a back are among the latter
     for (std::size_t i = 1, first = 0; i < byCorners.size(); ++i) {
         const auto& [corners, index] = byCorners[i];
         if (corners != byCorners[first].first) {
             first = i;
             continue;
         }
-        (i == first + 1 ? second : further).push_back({index, byCorners[first].second});
-        if (i > first + 1 || walls != CommonWalls::StayWithoutBacks) continue;
         const std::array turned{corners[0], corners[2], corners[1]};
-        for (const auto& back : std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; }))
-            states[back.second] = State::Back;
+        const auto backs = std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; });
+        (i == first + 1 && backs.empty() ? second : further).push_back({index, byCorners[first].second});
+        if (walls == CommonWalls::StayWithoutBacks)
+            for (const auto& back : backs) states[back.second] = State::FaceOrBack;
     }
 
     std::vector<RepeatedTriangle> repeated;
-    if (second.empty()) return repeated;
+    if (second.empty() && further.empty()) return repeated;
     const EdgeTable edges(shape);
-    for (const auto& copies : {further, second}) {  // a wall between two solids needs no more than two
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        for (const EdgeTable::Side& side : sides)  // where three faces lie on each other, each goes on at all edges
+            if (sides.size() < 6 && states[side.Owner] == State::FaceOrBack) states[side.Owner] = State::Back;
+    });
+    const auto decide = [&](const std::vector<RepeatedTriangle>& copies, Pairs pairs) {
         for (const RepeatedTriangle& t : copies) states[t.Index] = State::MayGo;
-        if (walls != CommonWalls::Go) SpareWalls(edges, states);
+        if (walls != CommonWalls::Go) SpareWalls(edges, states, pairs);
         std::ranges::copy_if(copies, std::back_inserter(repeated),
                              [&](const RepeatedTriangle& t) { return states[t.Index] != State::Stays; });
-    }
+    };
+    decide(further, Pairs::ByWay);  // a wall between two solids needs no more than two
+    decide(second, Pairs::ByNumber);
     return repeated;
 }
 
