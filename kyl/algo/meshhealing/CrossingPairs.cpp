@@ -143,10 +143,9 @@ std::vector<std::uint32_t> FindAround(const MeshCore& mesh, const std::vector<ch
 
 }  // namespace
 
-std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairsOf(MeshCore& mesh,
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairsOf(const MeshCore& mesh,
                                                                          const std::vector<char>& isMarked,
                                                                          Thermometer* progress) {
-    const MeshEdit edit(mesh, MeshEdit::Octree::Drop);
     const std::vector<std::uint32_t> around = FindAround(mesh, isMarked);
     if (around.empty() || IsSurelyClear(mesh, around, progress)) return {};
     return Data::Surface::Details::FindCrossingsOfMarked(mesh, around, isMarked, progress);

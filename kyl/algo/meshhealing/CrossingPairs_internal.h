@@ -15,7 +15,7 @@ namespace kyl::Algo::MeshHealing::Details {
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore& mesh, Thermometer* progress);
 
 // Only those with one of the marked triangles, or both: in less time, where these are few.
-std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairsOf(MeshCore& mesh,
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairsOf(const MeshCore& mesh,
                                                                          const std::vector<char>& isMarked,
                                                                          Thermometer* progress);
 

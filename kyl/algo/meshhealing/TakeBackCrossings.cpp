@@ -1,7 +1,6 @@
 // Moves that are sound one by one may together push a surface through another that lies close, or lay a narrow step
 // onto the face beside it. With all vertices back in their places nothing new would cross or be folded, so searching
 // and stepping back comes to an end. Real meshes take two to five searches, each only around what has moved since.
-// All happens on a copy of the triangles in reach, and the mesh gets its outcome.
 //
 // The search for crossings also gives triangles that only touch, as sheets do that were cut along their crossing. That
 // is no excuse for coming to cross, or to lie on each other.
@@ -11,23 +10,19 @@
 #include <cassert>
 #include <cstdint>
 #include <iterator>
-#include <stdexcept>
 #include <utility>
 
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/Retreat_internal.h"
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
-#include "kyl/data/surface/GetSubMesh.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
-#include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
-#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/Scope.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -35,7 +30,6 @@ using Data::Primitive::NextCorner;
 using Data::Surface::MeshEdit;
 using Data::Surface::Details::FindFoldedPairs;
 using Places = std::vector<GPointDouble>;
-using namespace Multithread::TBBHelper;
 
 namespace {
 
@@ -83,34 +77,6 @@ private:
     const double m_Level;  // of a plane: many such moves add up
 };
 
-// The indices of those that lie where some have moved.
-std::vector<unsigned> FindTrianglesInReach(const GPolyhedron& mesh, const Places& former, const MovedSurface& moved) {
-    const GBBox reach = ParallelReduce(
-        MakeBlockedRange(mesh.Triangles), GBBox(),
-        [&](const auto& chunk, GBBox box) {
-            for (const Triangle* const t : chunk) {
-                if (!moved.Has(*t)) continue;
-                for (const MeshVertex* const v : t->Vertex) {
-                    box.Update(v->Position);
-                    box.Update(former[v->TableIndex]);
-                }
-            }
-            return box;
-        },
-        [](const GBBox& a, const GBBox& b) { return a + b; });
-    std::vector<char> isInReach(mesh.Triangles.size());
-    ParallelForEach(MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
-        GBBox box;
-        for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
-        isInReach[t->TableIndex] = box.Intersects(reach, false);
-    });
-    std::vector<unsigned> found;
-    found.reserve(std::size_t(std::ranges::count(isInReach, true)));
-    for (unsigned i = 0; i < isInReach.size(); ++i)
-        if (isInReach[i]) found.push_back(i);
-    return found;
-}
-
 std::vector<bool> CornersOf(const MeshCore& mesh, const Pairs& pairs) {
     std::vector<bool> isCorner(mesh.Vertices.size());
     for (const auto& [first, second] : pairs)
@@ -146,73 +112,55 @@ void Merge(const Pairs& added, Pairs& pairs) {
 }  // namespace
 
 bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermometer* progress, bool haveCutsStayed) {
-    const auto isClear = [&](const std::vector<unsigned>& triangles) {
-        ThrowIfStopped(progress);
-        if (!FindFoldedPairs(mesh).empty()) return false;
-        Thermometer check(0.8, ThermoShare::OfRest, progress);  // mostly it is, and nothing follows
-        return Data::Surface::Details::IsSurelyClear(mesh, triangles, &check);
-    };
     if (formerPlaces.empty()) return true;
-    const std::vector<unsigned> inReach =
-        FindTrianglesInReach(mesh, formerPlaces, MovedSurface(mesh, formerPlaces, haveCutsStayed));
-    if (inReach.empty() || isClear(inReach)) return true;
-    auto [copy, code] = MeshToolbox::GetSubMesh::Compute(
-        {Mesh(&mesh, Data::Conversion::DontTakeOwnership()), inReach, /*KeepTextures=*/false});
-    if (code != MeshToolbox::GetSubMesh::ExitCode::Success) throw std::runtime_error("The triangles can't be copied");
-    GPolyhedron& part = copy.ExtractedMesh.Convert();
-    std::vector<MeshVertex*> originals(part.Vertices.size());
-    for (std::size_t i = 0; i < inReach.size(); ++i)
-        for (int k = 0; k < 3; ++k)
-            originals[part.Triangles[i]->Vertex[k]->TableIndex] = mesh.Triangles[inReach[i]]->Vertex[k];
-    Places former;
-    for (const MeshVertex* const v : originals) former.push_back(formerPlaces[v->TableIndex]);
-
-    // Nobody knows how many searches there will be, so each gets a part of what is left.
-    const auto findCrossingPairsOf = [&](const std::vector<char>& isMarked) {
-        Thermometer search(0.3, ThermoShare::OfRest, progress);
-        return FindCrossingPairsOf(part, isMarked, &search);
-    };
-    std::vector<bool> isMoved(part.Vertices.size());  // with all their triangles, also those away from the border
-    const MovedSurface moved(part, former, haveCutsStayed);
-    for (const Triangle* const t : part.Triangles) {
+    std::vector<bool> isMoved(mesh.Vertices.size());  // with all their triangles, also those away from the border
+    const MovedSurface moved(mesh, formerPlaces, haveCutsStayed);
+    for (const Triangle* const t : mesh.Triangles) {
         if (!moved.Has(*t)) continue;
         for (const MeshVertex* const v : t->Vertex) isMoved[v->TableIndex] = !moved.HasStayed(v);
     }
-    Pairs crossings = findCrossingPairsOf(WithNeighbors(part, WithCorners(part, isMoved)));
-    Pairs folds = FindFoldedPairs(part);
-    if (crossings.empty() && folds.empty()) return false;
+    // Nobody knows how many searches there will be, so each gets a part of what is left.
+    const auto findCrossingPairsOf = [&](const std::vector<char>& isMarked) {
+        Thermometer search(0.3, ThermoShare::OfRest, progress);
+        return FindCrossingPairsOf(mesh, isMarked, &search);
+    };
+    Pairs crossings = findCrossingPairsOf(WithNeighbors(mesh, WithCorners(mesh, isMoved)));
+    Pairs folds = FindFoldedPairs(mesh);
+    if (crossings.empty() && folds.empty()) return true;
+    const MeshEdit edit(mesh);
 
-    const auto isDeep = [&, depth = Rounding * part.GetMaxDimension()](const Pairs::value_type& pair) {
-        const Triangle &a = *part.Triangles[pair.first], &b = *part.Triangles[pair.second];
+    const auto isDeep = [&, depth = Rounding * mesh.GetMaxDimension()](const Pairs::value_type& pair) {
+        const Triangle &a = *mesh.Triangles[pair.first], &b = *mesh.Triangles[pair.second];
         return Data::Surface::Details::DoCrossDeeply(CornersOf(a), CornersOf(b), depth) ||
                Data::Surface::Details::AreFolded(a, b);
     };
+    Places former = formerPlaces;
     const auto exchange = [&] {
-        for (MeshVertex* const v : part.Vertices) std::swap(v->Position, former[v->TableIndex]);
+        for (MeshVertex* const v : mesh.Vertices) std::swap(v->Position, former[v->TableIndex]);
     };
     exchange();
-    const Pairs formerFolds = FindFoldedPairs(part);
+    const Pairs formerFolds = FindFoldedPairs(mesh);
     exchange();
     Pairs formerCrossings, formerDeep;  // of the triangles that are known
-    std::vector<char> isKnown(part.Triangles.size());
-    std::vector<char> isAtFormer(part.Vertices.size());  // surfaces that crossed may now do so a triangle further on
+    std::vector<char> isKnown(mesh.Triangles.size());
+    std::vector<char> isAtFormer(mesh.Vertices.size());  // surfaces that crossed may now do so a triangle further on
     const auto learnFormer = [&](const Pairs& pairs) {
-        std::vector<char> isAsked = WithCorners(part, CornersOf(part, pairs));
+        std::vector<char> isAsked = WithCorners(mesh, CornersOf(mesh, pairs));
         for (std::size_t i = 0; i < isAsked.size(); ++i) isAsked[i] = isAsked[i] && !std::exchange(isKnown[i], true);
         if (std::ranges::find(isAsked, true) == isAsked.end()) return;
         exchange();
+        const ScopeBase back(exchange);
         const Pairs found = findCrossingPairsOf(isAsked);
         Pairs deep;
         std::ranges::copy_if(found, std::back_inserter(deep), isDeep);
-        exchange();
         Merge(found, formerCrossings);
         Merge(deep, formerDeep);
         for (const auto& [first, second] : deep)
             for (const std::uint32_t t : {first, second})
-                for (const MeshVertex* const v : part.Triangles[t]->Vertex) isAtFormer[v->TableIndex] = true;
+                for (const MeshVertex* const v : mesh.Triangles[t]->Vertex) isAtFormer[v->TableIndex] = true;
     };
     const auto touchesFormer = [&](std::uint32_t t) {
-        return std::ranges::any_of(part.Triangles[t]->Vertex,
+        return std::ranges::any_of(mesh.Triangles[t]->Vertex,
                                    [&](const MeshVertex* v) { return isAtFormer[v->TableIndex]; });
     };
     const auto isExcused = [&](const Pairs::value_type& pair) {
@@ -220,7 +168,7 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
             return std::ranges::binary_search(formerDeep, pair) || !isDeep(pair);
         return touchesFormer(pair.first) && touchesFormer(pair.second);
     };
-    Retreat retreat(part, former, /*leastShare=*/0.25);
+    Retreat retreat(mesh, formerPlaces, /*leastShare=*/0.25);
     for (;;) {
         learnFormer(crossings);
         Pairs made;
@@ -229,25 +177,17 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         std::ranges::set_difference(folds, formerFolds, std::back_inserter(made));
         bool hasMoved = false;
         for (const auto& [first, second] : made)
-            for (const std::uint32_t t : {first, second}) hasMoved |= retreat.StepBack(*part.Triangles[t]);
+            for (const std::uint32_t t : {first, second}) hasMoved |= retreat.StepBack(*mesh.Triangles[t]);
         if (!hasMoved) break;
         retreat.UnfoldTriangles();
-        const std::vector<char> hasChanged = WithNeighbors(part, WithCorners(part, retreat.TakeChangedVertices()));
+        const std::vector<char> hasChanged = WithNeighbors(mesh, WithCorners(mesh, retreat.TakeChangedVertices()));
         std::erase_if(crossings, [&](const auto& pair) { return hasChanged[pair.first] || hasChanged[pair.second]; });
         Merge(findCrossingPairsOf(hasChanged), crossings);
-        folds = FindFoldedPairs(part);
+        folds = FindFoldedPairs(mesh);
     }
-
-    std::vector<Triangle*> changed;
-    for (std::size_t i = 0; i < inReach.size(); ++i)
-        if (retreat.HasSteppedBack(*part.Triangles[i])) changed.push_back(mesh.Triangles[inReach[i]]);
-    if (changed.empty()) return false;
-    {
-        const MeshEdit edit(mesh, changed);
-        for (const MeshVertex* const v : part.Vertices) originals[v->TableIndex]->Position = v->Position;
-    }
-    for (const Triangle* const t : changed)
-        for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
+    for (const Triangle* const t : mesh.Triangles)
+        if (retreat.HasSteppedBack(*t))
+            for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
     mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     return false;
 }
