@@ -44,7 +44,7 @@ struct RemeshWithCloudInterpolated {
         double DeviationError = 0.0;
         double MinimalTriangleSize = 0.0;  // edges shorter than twice this aren't split
         // The splitting stops there, wherever it has got to: the budget isn't spread evenly. Growing borders may add
-        // more.
+        // more, and so may the even triangles that replace slivers.
         std::int32_t MaximalNumberOfTriangle = 1'000'000;
         // Points farther from the mesh don't count. 0: the mean length of its edges; none: all count, stray ones too.
         // Give it where a scan shows more than the mesh has, such as another part: that would draw out the surface.
