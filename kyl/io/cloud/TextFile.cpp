@@ -38,13 +38,6 @@ bool LineReader::Next(std::string_view& line) {
     return isRead;
 }
 
-bool LineReader::NextWithText(std::string_view& line) {
-    while (Next(line)) {
-        if (!General::TextScanner(line).TakeWord().empty()) return true;
-    }
-    return false;
-}
-
 std::string_view WithDecimalPoints(std::string_view line, std::string& copy) {
     constexpr int FewestNumbers = 3;  // "1,5 2" may as well be three columns
     const auto isDigit = [&](std::size_t i) { return i < line.size() && line[i] >= '0' && line[i] <= '9'; };

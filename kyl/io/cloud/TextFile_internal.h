@@ -50,7 +50,6 @@ public:
     // A line of any length, without its end; it is good until the next call. False at the end of the file. Throws
     // E_Escape, and E_FileError when the device fails.
     bool Next(std::string_view& line);
-    bool NextWithText(std::string_view& line);                    // passes over blank lines
     std::uint32_t GetLineNumber() const { return m_LineNumber; }  // of the last one, from 1
 
 private:

@@ -37,7 +37,7 @@ struct Heights {
     }
 
     bool InPlane() const { return NearAbove + On == 3 || NearBelow + On == 3; }
-    bool OnOneSide(int corners) const { return Above + NearAbove == corners || Below + NearBelow == corners; }
+    bool OnOneSide() const { return Above + NearAbove == 3 || Below + NearBelow == 3; }
     bool EdgeCrosses(int i) const { return Of[i] * Of[(i + 1) % 3] < 0.0; }
 };
 
@@ -57,7 +57,7 @@ int PointOrSegment(const GPointDouble& p, const GPointDouble& q, GPointDouble* o
 int IntPlaneTri(const Corners& triangle, const GPointDouble& onPlane, const GVector3& normal, GPointDouble* out) {
     const Heights heights(triangle, onPlane, normal);
     if (heights.InPlane()) return TriangleContact::Coplanar;
-    if (heights.OnOneSide(3)) return TriangleContact::None;
+    if (heights.OnOneSide()) return TriangleContact::None;
 
     // Edges that cross the plane and corners that lie on it are never more than two together.
     std::array<GPointDouble, 2> points;

@@ -32,9 +32,8 @@ using namespace Partition::Selection;
 
 namespace {
 
-// Powers of two, which round nothing. The second parts what single precision has blurred; the third is for the rare
-// drawing that is unclear at both.
-constexpr double Magnifications[] = {1.0, 1024.0, 32.0};
+// Powers of two, which round nothing. The second parts what single precision has blurred.
+constexpr double Magnifications[] = {1.0, 1024.0};
 
 struct OwnedSegments : SegmentTable {
     ~OwnedSegments() { DeleteAll(); }

@@ -105,7 +105,6 @@ Point2D iS3_VoroAnalyser::Image(const MeshVertex& v, const GPointDouble* known) 
 // ---- The circle and the sphere ----
 
 iS3_VoroAnalyser::Ball iS3_VoroAnalyser::SetUpBall(const Triangle& t, const Side& first, bool byOrientation) {
-    ++m_CircleCount;
     Ball ball;
     if (byOrientation) return ball;
     GPointDouble centre;

@@ -53,8 +53,6 @@ public:
     // The same from the very edge on, with nothing known yet.
     Primitive::VDoublet AnaVoro(int depth, Triangle* t, MeshVertex* e0, MeshVertex* e1, int byOrientation);
 
-    int GetCircleCount() const { return m_CircleCount; }  // set up so far
-
 private:
     using Point2D = Math::Algebra::Point2D;
 
@@ -109,7 +107,6 @@ private:
     const MeshCore& m_Mesh;
     Triangle* m_Start;
     ContourAttribMode m_Mode;
-    int m_CircleCount = 0;
 };
 
 }  // namespace kyl::Data::Surface

@@ -21,6 +21,6 @@ std::unique_ptr<Data::Surface::GPolyhedron::MeshTable> ReadMeshes(
 
 std::unique_ptr<Data::Surface::GPolyhedron::MeshTable> BuildMeshes(
     MeshLineParser& source, Data::Surface::Helper::PolyLoadHelper::LoadParameters parameters, MeshReport& report,
-    int& err, General::Thermometer* progress, Data::Cloud::GCloud* cloud);
+    int& err, General::Thermometer* progress);
 
 }  // namespace kyl::IO::MeshImport

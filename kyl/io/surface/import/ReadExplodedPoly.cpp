@@ -244,9 +244,9 @@ std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::ReadMeshes(c
 
 std::unique_ptr<kyl::Data::Surface::MeshTable> kyl::IO::MeshImport::BuildMeshes(
     MeshLineParser& source, Data::Surface::LoadParameters parameters, MeshReport& report, int& err,
-    General::Thermometer* progress, Data::Cloud::GCloud* cloud) {
+    General::Thermometer* progress) {
     General::Thermometer loading(Data::Surface::ShareOfLoading, progress);
-    auto loaded = LoadFacets(parameters, source, report, progress ? &loading : nullptr, cloud);
+    auto loaded = LoadFacets(parameters, source, report, progress ? &loading : nullptr, nullptr);
     loading.ProgressUntilMaxi();
     return Data::Surface::Finish(std::move(loaded), parameters, report, err, progress);
 }

@@ -49,7 +49,7 @@ std::unique_ptr<GPolyhedron::MeshTable> GPolyhedron::ReadObj(const KylString& pa
         Thermometer building((1.0 - ShareOfReading) * double(source->Total) / double(file->Faces.size()), progress);
         int leftOut = 0;
         const auto pieces =
-            IO::MeshImport::BuildMeshes(*source, parameters, report, leftOut, progress ? &building : nullptr, nullptr);
+            IO::MeshImport::BuildMeshes(*source, parameters, report, leftOut, progress ? &building : nullptr);
         err += leftOut;
         if (!pieces) continue;
         meshes->Add(*pieces);
