@@ -8,8 +8,6 @@
 #include <numeric>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -25,28 +23,6 @@ using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 
 namespace {
-
-// Marks vertices by their indices where the surface runs through itself right beside itself, as noisy scans do. Bodies
-// that reach into each other are left out: their triangles have no vertices in common, nor side by side.
-std::vector<bool> FindTangledVertices(Mesh& mesh, Thermometer* gauge) {
-    std::vector<bool> isTangled(mesh.GetVertexCount());
-    const auto isBeside = [](const Triangle& t, const Triangle& other) {
-        bool isFound = false;
-        for (const MeshVertex* const v : t.Vertex)
-            WalkFan(&t, v, [&](const Triangle& each, int) {
-                for (const MeshVertex* const w : each.Vertex) isFound |= other.FindVertexIndex(w) >= 0;
-                return isFound;
-            });
-        return isFound;
-    };
-    for (const auto& [first, second] : MeshHealing::Details::FindCrossingPairs(mesh.Convert(), gauge)) {
-        const Triangle &a = mesh.GetTriangle(first), &b = mesh.GetTriangle(second);
-        if (!isBeside(a, b)) continue;
-        for (const Triangle* const t : {&a, &b})
-            for (const MeshVertex* const v : t->Vertex) isTangled[v->TableIndex] = true;
-    }
-    return isTangled;
-}
 
 // Of the edge between two triangles.
 struct Bend {
@@ -66,17 +42,15 @@ struct Bend {
     }
 };
 
-// Where one gets from the middle of an edge, straight across its triangle and on over the surface, until that turns
-// back or ends.
+// Where one gets from the middle of an edge, straight across its triangle and on over the surface, until that ends.
 GPointDouble WalkFrom(const Triangle* t, int edge, double length) {
     constexpr int MostTriangles = 1000;
     const auto inwards = [&] {
         return Cross(t->GetNormal(1), t->Corner(NextCorner(edge)) - t->Corner(edge)).Normalized();
     };
     GPointDouble place = t->Corner(edge) + (t->Corner(NextCorner(edge)) - t->Corner(edge)) * 0.5;
-    const GVector3 start = inwards();
-    GVector3 direction = start;
-    for (int i = 0; i < MostTriangles && Dot(direction, start) >= 0.0; ++i) {
+    GVector3 direction = inwards();
+    for (int i = 0; i < MostTriangles; ++i) {
         double nearest = length;
         int exit = -1;
         for (const int k : {NextCorner(edge), PreviousCorner(edge)}) {
@@ -241,18 +215,15 @@ KeptEdges FindKeptEdges(Mesh& mesh, const Remesh::Input& iParam, double length, 
     const double cosine = std::cos(iParam.SharpEdgeAngle * Degree);
     const Creases creases(mesh, iParam, length, &onlyForStop);
     const Contacts contacts(mesh);
-    const std::vector<bool> isTangled = FindTangledVertices(mesh, &onlyForStop);
     KeptEdges kept;
     for (const Triangle* const t : mesh.GetTriangles())
         for (int k = 0; k < 3; ++k) {
             const Triangle* const n = t->Neighbor[k];
             if (!n || n->TableIndex < t->TableIndex) continue;
-            MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[NextCorner(k)];
             const bool isSharp = iParam.PreserveSharpEdges && Dot(t->GetNormal(1), n->GetNormal(1)) < cosine;
             const bool mustStay = isSharp || Data::Surface::IsSeam(*t, k) || contacts.Has(*t, k);
-            const bool isInTangle = isTangled[a->TableIndex] || isTangled[b->TableIndex];
-            if (!mustStay && (isInTangle || !creases.IsCrease(*t, k))) continue;
-            kept.All.emplace_back(a, b);
+            if (!mustStay && !creases.IsCrease(*t, k)) continue;
+            kept.All.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
             kept.AreOnlyCreases &= !mustStay;
         }
     return kept;

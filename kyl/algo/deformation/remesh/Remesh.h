@@ -8,10 +8,11 @@
 // Without PreserveSharpEdges, these get round, by about the length of an edge. Bends stay where that would take much of
 // the thickness of a wall, right angles where it is thinner than four edges are long; or where an adaptive mesh would
 // leave the surface by clearly more than the tolerance and half the minimum length. They lose vertices only where they
-// are straight or gently round. So a scan far finer than the edges stays as fine on thin walls, and if most of the mesh
-// would, the code tells. No edit makes triangles cross or lie on each other; those that did before may still do so, in
-// the same places, and there a vertex may stay a little beside the surface. Where sheets touch along an edge, both keep
-// it.
+// are straight or gently round. So a scan far finer than the edges stays as fine on thin walls. If most of the mesh
+// would, it is refused: such are noisy scans of thin sheets, whose noise counts as bends. Where a scan runs through
+// itself, it isn't untangled. No edit makes triangles cross or lie on each other; those that did before may still do
+// so, in the same places, and there a vertex may stay a little beside the surface. Where sheets touch along an edge,
+// both keep it.
 //
 // Triangles that are turned against their neighbours, as in some files, are turned back; after a failure, such a mesh
 // is as it was. Where they can't all agree, as on a Moebius strip, the surface gets a border across it: both its sides

@@ -8,7 +8,6 @@
 #include <random>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/testing/DrapedTexture.h"
@@ -386,34 +385,61 @@ TEST(Remesh, ATubeAndARingBesideItStayApart) {
     }
 }
 
-TEST(Remesh, ANoisyScanIsUntangledUnlessItsSharpEdgesStay) {
+TEST(Remesh, SharpEdgesStayWhereANoisyScanRunsThroughItself) {
     Mesh ball = Shapes::Sphere(4);
     const double edge = ball.ComputeAverageEdgeLength(true);
     for (MeshVertex* const v : ball.GetVertices()) {
         const double i = v->TableIndex + 2000, reach = (v->TableIndex % 50 == 0 ? 1.5 : 0.2) * edge;
         v->Position += reach * GVector3(std::sin(12.9 * i), std::sin(78.2 * i), std::sin(39.3 * i));
     }
-    const auto countCrossings = [](Mesh& mesh) {
-        return MeshHealing::Details::FindCrossingPairs(mesh.Convert(), nullptr).size();
-    };
-    const std::size_t before = countCrossings(ball);
-    Remesh::Input input{.IsProjectionNeeded = true,
-                        .Adaptive = true,
-                        .MinEdgeLength = 0.5 * edge,
-                        .MaxEdgeLength = 3.0 * edge,
-                        .Tolerance = 0.02 * edge};
-    Mesh mesh = Remeshed(ball, input);
-    EXPECT_GT(before, 50u);
-    EXPECT_LT(countCrossings(mesh), before / 2);
-
+    const Remesh::Input input{
+        .IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 2.0 * edge, .Iterations = 1};
     std::vector<GPointDouble> onSharpEdges;
     for (const Triangle* const t : ball.GetTriangles())
         for (int k = 0; k < 3; ++k)
             if (Dot(t->GetNormal(1), t->Neighbor[k]->GetNormal(1)) < std::cos(input.SharpEdgeAngle * Degree))
                 onSharpEdges.push_back(t->Corner(k) + 0.4 * (t->Corner((k + 1) % 3) - t->Corner(k)));
-    input.PreserveSharpEdges = true;
-    input.Iterations = 1;
     EXPECT_LT(FarthestFrom(Remeshed(ball, input), onSharpEdges), 1e-9);
+}
+
+TEST(Remesh, ANoisyScanOfAThinSheetIsRefusedAndNotUntangled) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0.0, 0.6);
+    Mesh lens = Shapes::Sphere(4, 25.0);
+    for (MeshVertex* const v : lens.GetVertices()) {
+        v->Position.z *= 0.06;
+        for (const std::size_t axis : {0, 1, 2}) v->Position[axis] += noise(random);
+    }
+    Mesh mesh = lens.Clone();
+    Remesh::InOut inOut{mesh};
+    EXPECT_EQ(Remesh::Compute({.IsProjectionNeeded = true, .TargetEdgeLength = 5.0}, inOut), ExitCode::BadTopology);
+    EXPECT_EQ(CornersOf(mesh), CornersOf(lens));
+}
+
+// Its faces are fans about a vertex of the rim, whose slivers run through each other.
+TEST(Remesh, AThinPlateOfNoisySliversKeepsItsRim) {
+    constexpr std::uint32_t Around = 200;
+    std::mt19937 random(1);
+    std::normal_distribution<double> noise(0.0, 0.3);
+    std::vector<GPointDouble> points;
+    for (const double z : {0.0, 3.0})
+        for (std::uint32_t i = 0; i < Around; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / Around;
+            const double radius = 100.0 + noise(random);
+            points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), z + noise(random));
+        }
+    std::vector<Shapes::Corners> triangles;
+    for (std::uint32_t i = 0; i < Around; ++i) {
+        const std::uint32_t next = (i + 1) % Around;
+        triangles.insert(triangles.end(), {{i, next, Around + next}, {i, Around + next, Around + i}});
+        if (i > 0 && next > 0) triangles.insert(triangles.end(), {{0, next, i}, {Around, Around + i, Around + next}});
+    }
+    const Mesh plate = Shapes::FromArrays(points, triangles);
+    for (const bool staySharp : {false, true}) {
+        const Mesh mesh =
+            Remeshed(plate, {.IsProjectionNeeded = true, .PreserveSharpEdges = staySharp, .TargetEdgeLength = 15.0});
+        EXPECT_NEAR(mesh.ComputeVolume(), plate.ComputeVolume(), 0.02 * plate.ComputeVolume());
+    }
 }
 
 TEST(Remesh, LongTrianglesOfAPlateDoNotFold) {
