@@ -185,10 +185,13 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
         Merge(findCrossingPairsOf(hasChanged), crossings);
         folds = FindFoldedPairs(mesh);
     }
-    for (const Triangle* const t : mesh.Triangles)
-        if (retreat.HasSteppedBack(*t))
-            for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
-    mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
+    bool isAnyBack = false;
+    for (const Triangle* const t : mesh.Triangles) {
+        if (!retreat.HasSteppedBack(*t)) continue;
+        isAnyBack = true;
+        for (MeshVertex* const v : t->Vertex) v->ResetCompressedNormal();
+    }
+    if (isAnyBack) mesh.UpdateCompressedNormal(GPolyhedron::NormalUpdate::MissingVertices);
     return false;
 }
 
