@@ -19,6 +19,7 @@
 #include "kyl/data/line/ProjectPointOnClosestMultiline.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/Progress.h"
@@ -30,7 +31,7 @@ using namespace Details;
 using ExitCode = MultilineContourOffset::ExitCode;
 using Side = MultilineContourOffset::Side;
 using Math::Distance::DistPoints2D;
-using Math::Utility::s_AbsoluteAccuracy;
+using namespace Math::Utility;
 using Points = std::vector<GPointDouble>;
 
 constexpr double RefuseNothing = -1.0;
@@ -279,18 +280,23 @@ Result<MultilineContourOffset::Output, ExitCode> Run(const MultilineContourOffse
     if (iParam.Contour.IsEmpty()) return {{}, ExitCode::EmptyContour};
     const std::optional<GVector3> view = FindViewDirection(iParam.Contour, iParam.ViewDirection);
     if (!view) return {{}, ExitCode::NoViewDirection};
-    const double distance = std::abs(iParam.DistOffset);
+    double distance = std::abs(iParam.DistOffset);
     if (distance < s_AbsoluteAccuracy) return {{iParam.Contour.Clone()}, ExitCode::Success};
     if (!std::isfinite(distance)) return {{}, ExitCode::NoOffset};
     for (const GPointDouble& p : iParam.Contour)
         if (!p.IsValid()) return {{}, ExitCode::NoOffset};
 
-    // The origin lies on the contour: at map coordinates, rounding would blur the rims of the bands.
+    // The origin lies on the contour: at map coordinates, rounding would blur the rims of the bands. And a small
+    // contour is enlarged: for its details the absolute accuracy would be coarse.
     Matrix3x3 axes;
     axes.InitLandmarkZ(*view);
     const GVector3 origin(iParam.Contour.GetFirstPoint());
     Multiline contour = iParam.Contour.Clone();
     contour.Translate(-origin);
+    const double size = contour.GetBoundingBox().GetMaxDimension() + distance;
+    const double enlargement = EnlargementFor(AccuracyWithin(size, {}));
+    contour.Transform(EnlargedBy(enlargement));
+    distance *= enlargement;
     contour.Transform(Matrix3x4(axes, GVector3()));
     const Points corners = CornersOf(contour);
     if (corners.size() < 2) return {{}, ExitCode::SeenAsPoint};
@@ -310,9 +316,13 @@ Result<MultilineContourOffset::Output, ExitCode> Run(const MultilineContourOffse
     Multiline offset = sides[0];
     if (sides.size() == 2) {
         const bool wantsNearer = (iParam.GoodSide == Side::SameSide) == (iParam.DistOffset > 0.0);
-        const std::size_t nearer = NearerOf(sides, GPointDouble() + axes * (GVector3(iParam.SidePt) - origin));
+        const GVector3 sidePoint = axes * (GVector3(iParam.SidePt) - origin) * enlargement;
+        const std::size_t nearer = NearerOf(sides, GPointDouble(sidePoint));
         offset = sides[wantsNearer ? nearer : 1 - nearer];
     }
+    offset.Transform(EnlargedBy(1.0 / enlargement));
+    for (const auto* v : offset.Convert().GetVertices())
+        if (v->Vector) *v->Vector /= enlargement;
     offset.Transform(Matrix3x4(axes.Transpose(), origin));
     return {{offset}, ExitCode::Success};
 }

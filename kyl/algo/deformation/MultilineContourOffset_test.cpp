@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Polylines.h"
@@ -118,6 +119,27 @@ TEST(MultilineContourOffset, AnOpenLineKeepsItsDepths) {
     EXPECT_EQ(inner, Multiline({{0, 1, 1}, {9, 1, 2}, {9, 10, 3}}));
     ASSERT_TRUE(inner.Convert().GetVertex(0).Vector);
     EXPECT_EQ(*inner.Convert().GetVertex(0).Vector, GVector3(0, -1, 0));
+}
+
+TEST(MultilineContourOffset, SmallPartsAreAsExactInMetresAndFarAway) {
+    using Math::Utility::EnlargedBy;
+    const Multiline wave = Curve(300, [](double t) { return GPointDouble(4 * t, 0.1 * std::cos(16 * pi * t), 0); });
+    for (const Multiline& shape : {Star(60, 2.5, 2.4), wave}) {
+        const Multiline expected = Offset::Compute({shape, {}, 0.1, SameSide, 0.01, Up}).Output.OffsetContour;
+        for (const GVector3& place : {GVector3(), GVector3(4e5, 5e6, 300)}) {
+            Multiline inMetres = shape.Clone();
+            inMetres.Transform(EnlargedBy(1e-3));
+            inMetres.Translate(place);
+            Multiline offset =
+                Offset::Compute({inMetres, GPointDouble() + place, 1e-4, SameSide, 0.01, Up}).Output.OffsetContour;
+            if (!shape.IsClosed()) {
+                EXPECT_NEAR(offset.Convert().GetVertex(0).Vector->Length(), 1e-4, 1e-8);
+            }
+            offset.Translate(-place);
+            offset.Transform(EnlargedBy(1e3));
+            EXPECT_TRUE(Multiline::IsEqual(offset, expected, 1e-4));
+        }
+    }
 }
 
 // Beside a stray point at 1e13, neighbouring numbers lie farther apart than the accuracy.
