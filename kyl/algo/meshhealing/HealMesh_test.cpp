@@ -475,6 +475,19 @@ TEST(HealMesh, TurnsATriangleBackWhereASmallerBlockHasItToo) {
     }
 }
 
+// Without links, nothing tells which of the two that lie on each other in the wall is the turned one.
+TEST(HealMesh, UnitesBlocksWallToWallThoughALooseTriangleIsTurned) {
+    const Arrays sound = ToArrays(Together(Cube(), Cube(1.0, {1, 0, 0})));
+    for (std::size_t i = 0; i < sound.triangles.size(); ++i) {
+        SCOPED_TRACE(i);
+        std::vector<Corners> triangles = sound.triangles;
+        std::swap(triangles[i][1], triangles[i][2]);
+        const Mesh healed = Healed(FromArrays(sound.points, triangles), 1e-6);
+        ExpectSolid(healed);
+        EXPECT_NEAR(healed.ComputeVolume(), 2.0, 1e-9);
+    }
+}
+
 // They have some edges in common, but not the triangles between these.
 TEST(HealMesh, TurnsABlockThatASmallerOneStandsOn) {
     GPolyhedron block = Box({2, 1, 1}, 1);

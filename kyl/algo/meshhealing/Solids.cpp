@@ -361,7 +361,8 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Mesh once = mesh.Clone();
-    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert(), CommonWalls::StayWithoutBacks);
+    // What is still turned has no links that tell so. Where it goes, the other solid's triangle is the wall of both.
+    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert(), CommonWalls::StayWithoutBacksOrTurned);
     const Mesh single = WithoutBacks(once, tolerance);
     ThrowIfStopped(progress);
     const bool isContradictory =

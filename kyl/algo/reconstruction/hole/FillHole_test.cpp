@@ -329,7 +329,6 @@ TEST(FillHole3D, ForcedLidCoversAWavyVaseOnce) {
     }
 }
 
-// A bent rim has a low lid and a high one, and a small cube is in the way of either.
 // The corners of a round hole lie on the circle around each of its ears, and so in the way of none.
 TEST(FillHole3D, RoundHolesInMetresOnAMap) {
     const GVector3 place(512'345.678, 5'412'345.678, 321.5);
@@ -350,6 +349,7 @@ TEST(FillHole3D, RoundHolesInMetresOnAMap) {
     }
 }
 
+// A bent rim has a low lid and a high one, and a small cube is in the way of either.
 TEST(FillHole3D, GoesAroundWhatIsInTheWay) {
     for (const double height : {0.0, 0.4}) {
         Vase vase({{0, 0, 0}, {1, 0, 0.4}, {1, 1, 0}, {0, 1, 0.4}});

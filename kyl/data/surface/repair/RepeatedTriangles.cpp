@@ -75,7 +75,7 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
         const std::array turned{corners[0], corners[2], corners[1]};
         const auto backs = std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; });
         (i == first + 1 && backs.empty() ? second : further).push_back({index, byCorners[first].second});
-        if (walls == CommonWalls::StayWithoutBacks)
+        if (walls == CommonWalls::StayWithoutBacks || walls == CommonWalls::StayWithoutBacksOrTurned)
             for (const auto& back : backs) states[back.second] = State::FaceOrBack;
     }
 
@@ -93,7 +93,7 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
                              [&](const RepeatedTriangle& t) { return states[t.Index] != State::Stays; });
     };
     decide(further, Pairs::ByWay);  // a wall between two solids needs no more than two
-    decide(second, Pairs::ByNumber);
+    decide(second, walls == CommonWalls::StayWithoutBacksOrTurned ? Pairs::ByWay : Pairs::ByNumber);
     return repeated;
 }
 
