@@ -6,7 +6,7 @@
 // What lies inside a contour is dropped, holes too, and so is what encloses nothing: loose ends, and bridges between
 // contours. Regions that only touch in a point get a contour each, so no contour crosses or touches itself. Points
 // within the absolute accuracy are one, and wider gaps stay open. Segments with an end that isn't finite are left out.
-// A drawing with details about as small as the accuracy takes up to three times as long, and may have them resolved.
+// A drawing with details about as small as the accuracy takes up to twice as long, and may have them resolved.
 #pragma once
 
 #include <cstdint>

@@ -17,39 +17,41 @@ namespace {
 // A back that goes later on closes nothing. Where three solids meet, it is the face of one of them, and stays.
 enum class State : char { Stays, FaceOrBack, Back, MayGo, Goes };
 
-// How triangles close an edge: as many run one way as the other, or, where some may be turned, by twos.
-enum class Pairs { ByWay, ByNumber };
-
-// Decides on the copies that may go. Those that hang together at closed edges are one wall. Where there would be more
-// open edges without it than with it, a solid needs it.
-void SpareWalls(const EdgeTable& edges, std::vector<State>& states, Pairs pairs) {
-    struct Tally {
-        int Count = 0, Surplus = 0;  // of those that run one way
-        void Add(const EdgeTable::Side& side) { ++Count, Surplus += side.Rises ? 1 : -1; }
-    };
-    const auto isClosed = [pairs](const Tally& t) { return (pairs == Pairs::ByWay ? t.Surplus : t.Count % 2) == 0; };
+// Decides on the copies that may go. At an edge that is closed, as many triangles run one way as the other. Those that
+// hang together at such edges are one wall. Where there would be more open edges without it than with it, a solid needs
+// it. With spareTurned, a copy also stays where just one triangle is lacking at each of its edges: it was turned over
+// in the common wall of two solids.
+void SpareWalls(const EdgeTable& edges, std::vector<State>& states, bool spareTurned) {
     Collection::DisjointSets wallOf(std::uint32_t(states.size()));
     std::vector<std::pair<std::uint32_t, int>> opened;  // a copy at an edge that would be open, or with -1 closed
+    std::vector<int> evened(states.size());             // of a copy: edges where two solids lack just this one
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         const auto mayGo = [&](const EdgeTable::Side& side) { return states[side.Owner] == State::MayGo; };
         const auto first = std::ranges::find_if(sides, mayGo);
         if (first == sides.end()) return;
-        Tally all, others;
+        int count = 0, countWithout = 0, surplus = 0, surplusWithout = 0;  // the latter of those that run one way
         for (const EdgeTable::Side& side : sides) {
             if (states[side.Owner] == State::Goes || states[side.Owner] == State::Back) continue;
-            all.Add(side);
-            if (!mayGo(side)) others.Add(side);
+            const int way = side.Rises ? 1 : -1;
+            ++count;
+            surplus += way;
+            if (mayGo(side)) continue;
+            ++countWithout;
+            surplusWithout += way;
         }
-        const bool isBorder = others.Count == 1;  // of a sheet that is there twice
-        opened.emplace_back(first->Owner, int(isClosed(all) && !isBorder) - int(isClosed(others)));
-        if (all.Surplus != 0) return;
+        if (count > 2 && count % 2 == 0 && countWithout == count - 1) ++evened[first->Owner];
+        opened.emplace_back(first->Owner, int(surplus == 0) - int(surplusWithout == 0));
+        if (surplus != 0) return;
         for (const EdgeTable::Side& side : sides)
             if (mayGo(side)) wallOf.unite_lock_free(first->Owner, side.Owner);
     });
     std::vector<int> openedBy(states.size());  // by wall
     for (const auto& [copy, count] : opened) openedBy[wallOf.find(copy)] += count;
-    for (std::uint32_t t = 0; t < states.size(); ++t)
-        if (states[t] == State::MayGo) states[t] = openedBy[wallOf.find(t)] > 0 ? State::Stays : State::Goes;
+    for (std::uint32_t t = 0; t < states.size(); ++t) {
+        if (states[t] != State::MayGo) continue;
+        const bool isNeeded = openedBy[wallOf.find(t)] > 0 || (spareTurned && evened[t] == 3);
+        states[t] = isNeeded ? State::Stays : State::Goes;
+    }
 }
 
 }  // namespace
@@ -86,14 +88,14 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
         for (const EdgeTable::Side& side : sides)  // where three faces lie on each other, each goes on at all edges
             if (sides.size() < 6 && states[side.Owner] == State::FaceOrBack) states[side.Owner] = State::Back;
     });
-    const auto decide = [&](const std::vector<RepeatedTriangle>& copies, Pairs pairs) {
+    const auto decide = [&](const std::vector<RepeatedTriangle>& copies, bool spareTurned) {
         for (const RepeatedTriangle& t : copies) states[t.Index] = State::MayGo;
-        if (walls != CommonWalls::Go) SpareWalls(edges, states, pairs);
+        if (walls != CommonWalls::Go) SpareWalls(edges, states, spareTurned);
         std::ranges::copy_if(copies, std::back_inserter(repeated),
                              [&](const RepeatedTriangle& t) { return states[t.Index] != State::Stays; });
     };
-    decide(further, Pairs::ByWay);  // a wall between two solids needs no more than two
-    decide(second, walls == CommonWalls::StayWithoutBacksOrTurned ? Pairs::ByWay : Pairs::ByNumber);
+    decide(further, false);  // a wall between two solids needs no more than two
+    decide(second, walls != CommonWalls::StayWithoutBacksOrTurned);
     return repeated;
 }
 

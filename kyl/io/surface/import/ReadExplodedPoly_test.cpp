@@ -251,6 +251,18 @@ TEST(ReadExplodedPoly, SolidsWallToWallStayClosedThoughATriangleIsTurned) {
     }
 }
 
+TEST(ReadExplodedPoly, SheetsThatMeetInAnEdgeComeOnce) {
+    Points soup;
+    for (int copy = 0; copy < 2; ++copy)
+        for (const GPointDouble& tip : {GPointDouble(0, 1, 0), GPointDouble(0, -1, 1), GPointDouble(0, -1, -1)})
+            for (const GPointDouble& p : {GPointDouble(0, 0, 0), GPointDouble(1, 0, 0), tip}) soup.New(p);
+    int err = -1;
+    const auto pieces = Read(soup, 0.0, err);
+    std::size_t triangles = 0;
+    for (const GPolyhedron* const piece : *pieces) triangles += piece->Triangles.size();
+    EXPECT_EQ(triangles, 3u);
+}
+
 TEST(ReadExplodedPoly, AHollowSolidWithBacksStaysHollow) {
     GPolyhedron cavity = Shapes::Sphere(2);
     cavity.Invert(0);
