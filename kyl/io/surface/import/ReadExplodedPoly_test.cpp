@@ -179,8 +179,13 @@ TEST(ReadExplodedPoly, SolidsWithRepeatedTrianglesComeOnce) {
         std::size_t Copies, Backs;  // of every n-th triangle
         unsigned Every;
     } cases[] = {
-        {"all twice", 1, 0, 1},        {"some twice", 1, 0, 30},     {"all with backs", 0, 1, 1},
-        {"some with backs", 0, 1, 30}, {"several of both", 2, 3, 7}, {"some with a copy and a back", 1, 1, 30},
+        {"all twice", 1, 0, 1},
+        {"some twice", 1, 0, 30},
+        {"all with backs", 0, 1, 1},
+        {"some with backs", 0, 1, 30},
+        {"several of both", 2, 3, 7},
+        {"some with a copy and a back", 1, 1, 30},
+        {"all with a copy and a back", 1, 1, 1},
     };
     for (const auto& [what, copies, backs, every] : cases) {
         for (const GPolyhedron& solid : {Shapes::Sphere(3), Shapes::Torus(), Shapes::Cube()}) {

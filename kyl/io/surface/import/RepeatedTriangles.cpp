@@ -171,12 +171,27 @@ MeshShape ShapeOf(const LargeArray<Places>& places, std::size_t pointCount) {
     return shape;
 }
 
-// Of triangles that lie on each other by threes, those that all go on at each edge: three solids meet there.
+// Of triangles that lie on each other by threes, the common faces of three solids. All three go on around such a face,
+// where a body that is there three times has no end.
 void SpareMeetingFaces(const MeshShape& shape, std::vector<bool>& isOneOfThree) {
-    Data::Surface::Details::EdgeTable(shape).ForEachEdge([&](std::uint32_t, const auto& sides) {
+    const Data::Surface::Details::EdgeTable edges(shape);
+    const auto isThreefold = [&](const auto& side) { return isOneOfThree[side.Owner]; };
+    Collection::DisjointSets faceOf(std::uint32_t(isOneOfThree.size()));
+    edges.ForEachEdge([&](std::uint32_t, const auto& sides) {
+        const auto first = std::ranges::find_if(sides, isThreefold);
         for (const auto& side : sides)
-            if (sides.size() < 6) isOneOfThree[side.Owner] = false;
+            if (isThreefold(side)) faceOf.unite_lock_free(first->Owner, side.Owner);
     });
+    std::vector<bool> ends(isOneOfThree.size()), goesOn(isOneOfThree.size());  // by face
+    edges.ForEachEdge([&](std::uint32_t, const auto& sides) {
+        const bool isRim = !std::ranges::all_of(sides, isThreefold);
+        for (const auto& side : sides) {
+            if (sides.size() < 6) ends[faceOf.find(side.Owner)] = true;
+            if (isRim) goesOn[faceOf.find(side.Owner)] = true;
+        }
+    });
+    for (std::uint32_t t = 0; t < isOneOfThree.size(); ++t)
+        if (ends[faceOf.find(t)] || !goesOn[faceOf.find(t)]) isOneOfThree[t] = false;
 }
 
 // Solids that lie in each other may have a face in common that both need.
