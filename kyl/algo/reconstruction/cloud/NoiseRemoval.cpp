@@ -89,10 +89,13 @@ public:
         if (m_Sides.Normals.empty())
             m_Tree.KnnSearch(m_Points[i], found, true);
         else
-            m_Tree.FilteredKnnSearch(m_Points[i], found, true, {m_Sides.Directions, m_Sides.Normals[i], 0.0});
+            m_Tree.FilteredKnnSearch(m_Points[i], found, true, {m_Sides.Directions, m_Sides.Normals[i], LeastCosine});
     }
 
 private:
+    // Noise turns normals by up to 2 degrees. Ground that is seen at less may have some that point down.
+    static constexpr double LeastCosine = -0.03;
+
     const Points& m_Points;
     const Sides& m_Sides;
     const KDTree m_Tree;

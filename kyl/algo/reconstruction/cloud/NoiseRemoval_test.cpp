@@ -10,23 +10,28 @@ namespace kyl::Algo::Reconstruction {
 namespace {
 
 // Scanners at both ends see the ground from opposite ways, and each of them sees a sheet from nearly the same one, be
-// it from above or below.
+// it from above or below. Level ground they see at half a degree.
 TEST(NoiseRemoval, LowScannersTellTheSides) {
     constexpr double size = 60.0, noise = 0.3;
-    const struct { double thickness, left; } cases[] = {{0.0, 0.24}, {1.0, 0.3}, {2.0, 0.3}};
-    for (const auto& [thickness, left] : cases) {
-        SCOPED_TRACE(thickness);
+    const struct {
+        const char* name;
+        double thickness, wave, height, left;
+    } cases[] = {{"ground", 0.0, 1.5, 90.0, 0.24},
+                 {"level ground", 0.0, 0.0, 3.0, 0.24},
+                 {"sheet", 1.0, 1.5, 90.0, 0.3},
+                 {"thicker sheet", 2.0, 1.5, 90.0, 0.3}};
+    for (const auto& [name, thickness, wave, height, left] : cases) {
+        SCOPED_TRACE(name);
         Testing::Random random;
         PointCloud cloud;
         std::vector<double> heights;
         for (const int side : {1, -1})
             for (const int end : {1, -1}) {
-                const GPointDouble scanner(size * (0.5 + 5.0 * end), 0.5 * size,
-                                           1.5 * size * (thickness > 0.0 ? side : 1));
+                const GPointDouble scanner(size * (0.5 + 5.0 * end), 0.5 * size, height * (thickness > 0.0 ? side : 1));
                 cloud.NewPatch(heights.size() + 1, &scanner, nullptr, nullptr);
                 for (int i = 0; i < 1800; ++i) {
                     const double x = random.Number(0, size), y = random.Number(0, size);
-                    heights.push_back(1.5 * std::sin(x / 6.0) + 0.5 * side * thickness);
+                    heights.push_back(wave * std::sin(x / 6.0) + 0.5 * side * thickness);
                     cloud.AddPoint({x, y, heights.back() + random.Gaussian(noise)});
                 }
             }
