@@ -424,11 +424,28 @@ TEST(ReduceCurvature, AStopLeavesTheMeshAsItWas) {
 }
 
 TEST(ReduceCurvature, PushesNoSurfaceThroughAnother) {
-    Mesh mesh = Shapes::Together(Shapes::Tube(5.0, 10.0, 40, 10), Shapes::Tube(4.95, 10.0, 43, 11));
-    ReduceCurvature::InOut inOut{mesh};
-    EXPECT_EQ(ReduceCurvature::Compute({.MaxEdgeLength = 3.0}, inOut), ExitCode::Success);
-    EXPECT_LT(mesh.GetTriangleCount(), 600u);
-    EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+    const GPolyhedron waves =
+        Shapes::Sheet(40, 30, [](double x, double y) { return std::sin(x / 3) * std::cos(y / 3); });
+    struct {
+        const char* name;
+        Mesh mesh;
+        ReduceCurvature::Input input;
+    } cases[] = {
+        {"tubes by collapses and flips",
+         Shapes::Together(Shapes::Tube(5.0, 10.0, 40, 10), Shapes::Tube(4.95, 10.0, 43, 11)),
+         {.MaxEdgeLength = 5.0, .RemeshLocally = true}},
+        {"waves a unit apart",
+         Shapes::Together(waves, Shapes::Moved(waves, GVector3::ZDir)),
+         {.MaxEdgeLength = 20.0, .ReduceOnFreeEdges = true, .FreeEdgeDeviation = 0.1}},
+    };
+    for (auto& [name, mesh, input] : cases) {
+        SCOPED_TRACE(name);
+        const std::uint32_t before = mesh.GetTriangleCount();
+        ReduceCurvature::InOut inOut{mesh};
+        EXPECT_EQ(ReduceCurvature::Compute(input, inOut), ExitCode::Success);
+        EXPECT_LT(mesh.GetTriangleCount(), before / 2);
+        EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
+    }
 }
 
 TEST(ReduceCurvature, EdgesGrowAsLongAsTheScoresAllow) {

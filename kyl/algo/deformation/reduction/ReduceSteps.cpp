@@ -146,9 +146,8 @@ Reduce_Internal::~Reduce_Internal() {
     if (!m_WholeEdit) return;
     m_WholeEdit.reset();
     const bool isStopped = std::uncaught_exceptions() > 0;
-    if (isStopped && m_Mode == Mode::Deviation) return;  // the mesh is about to become what it was
-    // Also for a mesh that came without; isolated, and throws nothing. After a stop nobody waits for it.
-    CreateSpaceTree(isStopped ? SpaceTreeWaitMode::DontWait : SpaceTreeWaitMode::Wait);
+    if (isStopped) return;                     // the mesh is about to become what it was
+    CreateSpaceTree(SpaceTreeWaitMode::Wait);  // also for a mesh that came without; isolated, and throws nothing
 }
 
 void Reduce_Internal::Clear() {
@@ -165,7 +164,9 @@ void Reduce_Internal::KeepClear() {
     const double onFreeEdges = m_Input.ReduceOnFreeEdges ? m_Input.FreeEdgeDeviation.value_or(0.0) : 0.0;
     const double onSharpEdges = m_Input.SharpEdgeAngle ? m_Input.SharpEdgeDeviation.value_or(0.0) : 0.0;
     const double farthest = std::max({m_Input.Deviation, onFreeEdges, onSharpEdges});
-    const double reach = LargestDeparture * (farthest + m_Accuracy);
+    // Triangles turn by 45 degrees at the most. So without a deviation, an edge leaves the surface by half its length.
+    const double reach =
+        m_Mode == Mode::Deviation ? LargestDeparture * (farthest + m_Accuracy) : 0.5 * m_Input.MaxEdgeLength.value();
     m_NarrowPlaces = std::make_unique<Data::Surface::Details::BoxTree>(
         Data::Surface::Details::BoxNarrowPlaces(Convert(), reach, &onlyForStop));
     if (m_NarrowPlaces->CountTriangles() > 0)
@@ -469,7 +470,8 @@ void Reduce_Internal::ReMeshLocally() {
     // Flips that start away from sharp edges may still spread to them. The first corners are the ends of the old edge.
     const FlipCriterion criterion = [&](Triangle& t1, Triangle& t2, const SimulatedSurface& flipped, double param) {
         if (!byDeviation)
-            return ReduceDataOf(&t1) && ReduceDataOf(&t2) && FlipCurvatureCriterion(t1, t2, flipped, param);
+            return ReduceDataOf(&t1) && ReduceDataOf(&t2) && FlipCurvatureCriterion(t1, t2, flipped, param) &&
+                   StaysClear(t1, t2);
         if (IsOnSharpEdge(flipped.Triangles[0].Vertex[0]) && IsOnSharpEdge(flipped.Triangles[1].Vertex[0]))
             return false;
         if (!KeepsTexturePlace(t1, t2, limit) || !StaysClear(t1, t2)) return false;
