@@ -112,8 +112,8 @@ TEST(HardMeshes, ACornerThatIsNotFiniteStaysAlone) {
             Mesh mesh = Shapes::Sheet(12, 12, [](double x, double y) { return std::sin(x) * std::cos(y); });
             mesh.Convert().GetVertexNear(0.5, {6.0, 6.0, std::sin(6.0) * std::cos(6.0)})->Position.z = flaw;
             EXPECT_TRUE(succeeds(mesh));
-            EXPECT_LE(std::ranges::count_if(mesh.GetVertices(), [](const auto* v) { return !v->Position.IsValid(); }),
-                      5);
+            EXPECT_EQ(std::ranges::count_if(mesh.GetVertices(), [](const auto* v) { return !v->Position.IsValid(); }),
+                      1);
         }
 }
 

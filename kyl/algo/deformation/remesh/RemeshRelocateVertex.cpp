@@ -1,6 +1,7 @@
 // Tangential relaxation: Laplacian smoothing without the part of each move that goes along the normal. All moves of a
 // round are worked out from the same positions. The normal is taken from the triangles as they are then: a stored one
 // is compressed, and would lead a vertex out of a tilted plane.
+#include <cmath>
 #include <ranges>
 #include <span>
 #include <vector>
@@ -91,7 +92,7 @@ GVector3 TangentialMove(MeshVertex* v, Ring ring, bool isAdaptive) {
     for (const FarEdge& edge : ring)
         normal += Cross(edge.From->Position - v->Position, edge.To->Position - v->Position);
     const double square = normal.SquareLength();
-    if (!(square > 0.0)) return {};
+    if (!(square > 0.0) || !std::isfinite(square)) return {};
     const GVector3 toCentre = isAdaptive ? ToWeightedCenter(v, ring) : ToPlainCenter(v, ring);
     const GVector3 move = toCentre - normal * (Dot(toCentre, normal) / square);
     const std::ptrdiff_t turned = CountTurned(ring, v->Position + move, normal);
