@@ -127,7 +127,11 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     Pairs crossings = findCrossingPairsOf(WithNeighbors(mesh, WithCorners(mesh, isMoved)));
     Pairs folds = FindFoldedPairs(mesh);
     if (crossings.empty() && folds.empty()) return true;
-    const MeshEdit edit(mesh);
+    std::vector<Triangle*> moving;  // others stay in the mesh's octree
+    std::ranges::copy_if(mesh.Triangles, std::back_inserter(moving), [&](const Triangle* t) {
+        return !std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return moved.HasStayed(v); });
+    });
+    const MeshEdit edit(mesh, moving);
 
     const auto isDeep = [&, depth = Rounding * mesh.GetMaxDimension()](const Pairs::value_type& pair) {
         const Triangle &a = *mesh.Triangles[pair.first], &b = *mesh.Triangles[pair.second];

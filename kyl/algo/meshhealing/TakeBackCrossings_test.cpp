@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -34,6 +35,22 @@ TEST(TakeBackCrossings, UnfoldsNeighboursThatLieOnEachOther) {
         EXPECT_GT(mesh.GetSurface(), 2.0 * size * size);
         EXPECT_LT(mesh.GetSurface(), 3.0 * size * size);  // no farther back than needed
     }
+}
+
+// One corner of a large sheet was smoothed: the octree of the rest isn't built anew for it.
+TEST(TakeBackCrossings, KeepsTheOctreeWhereFewHaveMoved) {
+    GPolyhedron mesh = Shapes::Sheet(20, 20);
+    const auto getOctree = [&] { return mesh.OptimStruct(GPolyhedron::Operation::Get, GPolyhedron::WaitMode::Wait); };
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
+    MeshVertex* const corner = *std::ranges::find(mesh.Vertices, GPointDouble(0, 0, 0), &MeshVertex::Position);
+    corner->Position = {1.9, 1.9, 0.0};
+    mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
+    const auto* const before = getOctree();
+    TakeBackCrossings(mesh, places, nullptr);
+    EXPECT_LT(corner->Position.x, 1.0);
+    EXPECT_EQ(getOctree(), before);
+    EXPECT_TRUE(mesh.OptimStructIsValid(nullptr));
 }
 
 // Two sheets were cut along their crossing, so each has its own vertices there.
