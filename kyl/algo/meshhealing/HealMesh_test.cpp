@@ -476,15 +476,18 @@ TEST(HealMesh, TurnsATriangleBackWhereASmallerBlockHasItToo) {
 }
 
 // Without links, nothing tells which of the two that lie on each other in the wall is the turned one.
-TEST(HealMesh, UnitesBlocksWallToWallThoughALooseTriangleIsTurned) {
-    const Arrays sound = ToArrays(Together(Cube(), Cube(1.0, {1, 0, 0})));
-    for (std::size_t i = 0; i < sound.triangles.size(); ++i) {
-        SCOPED_TRACE(i);
-        std::vector<Corners> triangles = sound.triangles;
-        std::swap(triangles[i][1], triangles[i][2]);
-        const Mesh healed = Healed(FromArrays(sound.points, triangles), 1e-6);
-        ExpectSolid(healed);
-        EXPECT_NEAR(healed.ComputeVolume(), 2.0, 1e-9);
+TEST(HealMesh, UnitesBlocksThatShareAWallThoughALooseTriangleIsTurned) {
+    for (const auto& [other, volume] :
+         {std::pair(Cube(1.0, {3, 1, 1}), 28.0), {Cube(1.0, {2, 1, 1}), 27.0}, {Cube(1.0, {2, 0, 0}), 27.0}}) {
+        const Arrays sound = ToArrays(Together(GriddedCube(3, 3.0), other));
+        for (std::size_t i = 0; i < sound.triangles.size(); ++i) {
+            SCOPED_TRACE(testing::Message() << volume << ", " << i);
+            std::vector<Corners> triangles = sound.triangles;
+            std::swap(triangles[i][1], triangles[i][2]);
+            const Mesh healed = Healed(FromArrays(sound.points, triangles), 1e-6);
+            ExpectSolid(healed);
+            EXPECT_NEAR(healed.ComputeVolume(), volume, 1e-9);
+        }
     }
 }
 

@@ -327,6 +327,30 @@ bool TurnOddOnes(Mesh& mesh) {
     return std::ranges::count(isTurned, true) > 0;
 }
 
+// Turns triangles over that leave all of their edges uneven, by two. Where solids touch, no links tell of them.
+void TurnUnevenOnes(Mesh& mesh) {
+    struct Use {
+        std::uint32_t Edge = 0;
+        int Way = 0;  // 1 or -1
+    };
+    std::vector<int> surplus;  // by edge: how many more triangles run one way than the other
+    std::vector<std::array<Use, 3>> usesOf(mesh.GetTriangleCount());
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        const auto edge = std::uint32_t(surplus.size());
+        surplus.push_back(0);
+        for (const EdgeTable::Side& side : sides) {
+            usesOf[side.Owner][side.Edge] = {edge, side.Rises ? 1 : -1};
+            surplus[edge] += side.Rises ? 1 : -1;
+        }
+    });
+    for (std::uint32_t t = 0; t < usesOf.size(); ++t) {
+        const auto isUneven = [&](const Use& use) { return surplus[use.Edge] == 2 * use.Way; };
+        if (!std::ranges::all_of(usesOf[t], isUneven)) continue;
+        for (const Use& use : usesOf[t]) surplus[use.Edge] = 0;
+        mesh.GetTriangle(t).Invert(0xFF);
+    }
+}
+
 // Takes the solids out of a mesh. Walls end on these all around, where a cap would double them.
 struct Divided {
     Mesh Solids;
@@ -361,8 +385,8 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Mesh once = mesh.Clone();
-    // What is still turned has no links that tell so. Where it goes, the other solid's triangle is the wall of both.
-    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert(), CommonWalls::StayWithoutBacksOrTurned);
+    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert(), CommonWalls::StayWithoutBacks);
+    TurnUnevenOnes(once);
     const Mesh single = WithoutBacks(once, tolerance);
     ThrowIfStopped(progress);
     const bool isContradictory =

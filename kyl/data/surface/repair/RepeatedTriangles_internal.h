@@ -12,9 +12,8 @@ struct MeshShape;
 
 // Where two solids stand wall to wall and one is inside out, the wall is there twice the same way round. Without the
 // copy one of them would be open. The same holds for a copy that has a back: the two are a closed leaf, unless the
-// caller takes backs away later on. A triangle that was turned over in such a wall is a copy of the other solid's, and
-// stays for a caller who turns it back; else it goes, and leaves a gap.
-enum class CommonWalls { Stay, StayWithoutBacks, StayWithoutBacksOrTurned, Go };
+// caller takes backs away later on.
+enum class CommonWalls { Stay, StayWithoutBacks, Go };
 
 struct RepeatedTriangle {
     std::uint32_t Index, First;  // its own, and that of the first one with the same corners in the same order
