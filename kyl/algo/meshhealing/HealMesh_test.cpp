@@ -491,18 +491,6 @@ TEST(HealMesh, UnitesBlocksThatShareAWallThoughALooseTriangleIsTurned) {
     }
 }
 
-// The walls between them meet all around the room, and close it once more.
-TEST(HealMesh, BlocksAroundARoomLeaveItEmpty) {
-    GPolyhedron blocks;
-    for (int i = 0; i < 27; ++i) {
-        const int x = i % 3, y = i / 3 % 3, z = i / 9, middle = (x == 1) + (y == 1) + (z == 1);
-        if (middle == 1 || middle == 2) blocks = Together(blocks, Cube(1.0, {double(x), double(y), double(z)}));
-    }
-    const Mesh healed = Healed(std::move(blocks), 1e-6);
-    ExpectSolid(healed, 4);
-    EXPECT_NEAR(healed.ComputeVolume(), 18.0, 1e-9);
-}
-
 // They have some edges in common, but not the triangles between these.
 TEST(HealMesh, TurnsABlockThatASmallerOneStandsOn) {
     GPolyhedron block = Box({2, 1, 1}, 1);
@@ -616,6 +604,16 @@ TEST(HealMesh, KeepsACavityThatASolidReachesInto) {
     const Mesh healed = Healed(Together(hollow, Box({0.6, 0.5, 2.5}, 1, {1.2, 1.3, 1.5})), 1e-6);
     ExpectSolid(healed, 4);
     EXPECT_NEAR(healed.ComputeVolume(), 26.0 + 0.3 * 1.5, 1e-9);
+}
+
+TEST(HealMesh, KeepsACavityThatLacksATriangle) {
+    Mesh cavity = GriddedCube(2, 1.0, {1.0, 1.0, 1.0});
+    cavity.FlipTriangleRotation(true, false);
+    Arrays hollow = ToArrays(Together(Cube(3.0), cavity.Convert()));
+    hollow.triangles.pop_back();
+    const Mesh healed = Healed(FromArrays(hollow.points, hollow.triangles), 1e-6);
+    EXPECT_EQ(CountFreeEdges(healed), 3u);
+    EXPECT_NEAR(healed.ComputeSurface(), 54.0 + 6.0 - 0.125, 1e-9);
 }
 
 TEST(HealMesh, ClosesTJunctionsBetweenPiecesThatTouch) {

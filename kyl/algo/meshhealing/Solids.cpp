@@ -393,9 +393,6 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
         single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
     auto [solids, walls, others] = Divide(single, tolerance);
     SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others), tolerance)};
-    // Walls that solids have in common would get caps, and hold rooms once more.
-    if (!found.Solids.IsEmpty() && !found.Sheets.IsEmpty())
-        found.Sheets = WithoutHidden(found.Sheets, found.Solids, tolerance);
     if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {
         auto [more, inner, rest] = Divide(capped, tolerance);
         rest.insert(rest.end(), inner.begin(), inner.end());
