@@ -15,7 +15,6 @@
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/surface/FloodTriangles.h"
-#include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"

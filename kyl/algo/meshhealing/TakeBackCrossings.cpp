@@ -19,7 +19,6 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
-#include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"

@@ -85,14 +85,15 @@ Result<FillContours::Output, ExitCode> Run(const FillContours::Input& iParam, Fi
 
     ExitCode code = ExitCode::Success;
     for (MeshHole& contour : holes) {
-        Details::TwinVertices twins(mesh, contour);
+        std::optional<Details::TwinVertices> twins;  // where edges are missing, another contour may have them, too
+        if (!iParam.CreateMissingVertices) twins.emplace(mesh, contour);
         std::vector<MeshHole> left = MeshHole::Split(std::move(contour));
         for (MeshHole& hole : left) {
             const Outcome outcome = Fill(iParam, view, mesh, hole, edgeCount);
             if (outcome.BrokeOff) code = ExitCode::HoleFailed;
             if (outcome.IsClosed) hole = {};
         }
-        twins.Part(left);
+        if (twins) twins->Part(left);
         for (const MeshHole& hole : left)
             if (rejected && !hole.IsEmpty()) rejected->push_back(hole.ToMultiline());
     }

@@ -167,10 +167,13 @@ void Reduce_Internal::KeepClear() {
     // Triangles turn by 45 degrees at the most. So without a deviation, an edge leaves the surface by half its length.
     const double reach =
         m_Mode == Mode::Deviation ? LargestDeparture * (farthest + m_Accuracy) : 0.5 * m_Input.MaxEdgeLength.value();
-    m_NarrowPlaces = std::make_unique<Data::Surface::Details::BoxTree>(
-        Data::Surface::Details::BoxNarrowPlaces(Convert(), reach, &onlyForStop));
-    if (m_NarrowPlaces->CountTriangles() > 0)
-        m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
+    constexpr double MostEdges = 20.0;  // beyond, to find these places takes longer than to ask before each edit
+    if (reach <= MostEdges * Convert().AverageEdgeLength(true)) {
+        m_NarrowPlaces = std::make_unique<Data::Surface::Details::BoxTree>(
+            Data::Surface::Details::BoxNarrowPlaces(Convert(), reach, &onlyForStop));
+        if (m_NarrowPlaces->CountTriangles() == 0) return;
+    }
+    m_Crossings = std::make_unique<Data::Surface::Details::CrossingSearch>(Convert());
 }
 
 void Reduce_Internal::Setup() {
@@ -330,6 +333,7 @@ bool Reduce_Internal::StaysClear(Triangle& t1, Triangle& t2) {
 }
 
 bool Reduce_Internal::AreInNarrowPlace(const TriangleList& triangles) const {
+    if (!m_NarrowPlaces) return true;
     GBBox box;
     for (const Triangle* const t : triangles)
         for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);

@@ -61,7 +61,7 @@ private:
     const double m_Accuracy;  // allowed beyond all deviations
     const Mode m_Mode;
     std::unique_ptr<Data::Surface::Details::CrossingSearch> m_Crossings;  // null: edits are made without asking
-    std::unique_ptr<Data::Surface::Details::BoxTree> m_NarrowPlaces;      // as are these
+    std::unique_ptr<Data::Surface::Details::BoxTree> m_NarrowPlaces;      // where they are asked for; null: everywhere
     double m_AverageDeviation = 0.0, m_MaximumDeviation = 0.0;
     General::ThermProgress m_Progress;                   // from 0 to 100
     std::optional<Data::Surface::MeshEdit> m_WholeEdit;  // when much changes; else each collapse is an edit by itself

@@ -210,7 +210,7 @@ private:
 
 double CurvatureAcross(const Triangle& t, int edge) { return Bend(t, edge).GetCurvature(); }
 
-KeptEdges FindKeptEdges(Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge) {
+KeptEdges FindKeptEdges(const Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge) {
     StopGauge onlyForStop(gauge);
     const double cosine = std::cos(iParam.SharpEdgeAngle * Degree);
     const Creases creases(mesh, iParam, length, &onlyForStop);

@@ -17,7 +17,7 @@ struct KeptEdges {
 // Sharp edges, if the caller wants that; seams of textures; edges along which sheets touch, which both need there; and
 // creases: where new edges would take much of the thickness of a wall, or an adaptive mesh would clearly miss its
 // tolerance. The length is the wanted one, unless the mesh is adaptive: then each vertex has its own.
-KeptEdges FindKeptEdges(Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge);
+KeptEdges FindKeptEdges(const Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge);
 
 // Of the surface across the edge between two triangles.
 double CurvatureAcross(const Triangle& t, int edge);

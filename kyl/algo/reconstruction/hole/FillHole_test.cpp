@@ -350,6 +350,7 @@ TEST(FillHole3D, RoundHolesInMetresOnAMap) {
 }
 
 // A bent rim has a low lid and a high one, and a small cube is in the way of either.
+// A bent rim has a low lid and a high one, and a small cube is in the way of either.
 TEST(FillHole3D, GoesAroundWhatIsInTheWay) {
     for (const double height : {0.0, 0.4}) {
         Vase vase({{0, 0, 0}, {1, 0, 0.4}, {1, 1, 0}, {0, 1, 0.4}});
@@ -981,6 +982,29 @@ TEST(FillContours, CreatesMissingVertices) {
     EXPECT_EQ(holes[0].Size(), 6u);
     EXPECT_FALSE(ListHelpers::CheckIntegrity(holes[0])) << "four edges have no triangle";
     EXPECT_EQ(MeshHole_Helpers::FindCorrespondingVertices(mesh, {{1, 0, 0}, {0.5, 0, 0}, {2, 2, 0}}).size(), 2u);
+}
+
+// Three sectors meet in a point, each with a vertex of its own, and the second contour begins at one of them.
+TEST(FillContours, LeavesVerticesThatFurtherContoursNeed) {
+    Points points{{0, 0, 0}};
+    std::vector<Shapes::Corners> corners;
+    for (unsigned i = 0; i < 6; ++i) {
+        const double angle = std::numbers::pi * i / 3.0;
+        points.emplace_back(std::cos(angle), std::sin(angle), 0.0);
+        if (i % 2 == 0) corners.push_back({0, i + 1, i + 2});
+    }
+    points.emplace_back(1.0, -0.5, 0.0);  // the mesh has no such edges
+    const auto through = [&](const std::vector<int>& indices) {
+        Points places;
+        for (const int i : indices) places.push_back(points[i]);
+        return Multiline(places);
+    };
+    for (const bool isPlanar : {true, false}) {
+        Mesh mesh = Shapes::FromArrays(points, corners);
+        Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
+        const std::vector contours{through({0, 3, 2, 0, 5, 4, 0}), through({0, 7, 6, 0})};
+        EXPECT_EQ(Fill(mesh, {contours, true, isPlanar, true, true}).ExitCode, FillContours::ExitCode::Success);
+    }
 }
 
 TEST(FillContours, MakesOutlinesConvex) {

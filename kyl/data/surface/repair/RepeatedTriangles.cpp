@@ -86,9 +86,11 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     const EdgeTable edges(shape);
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         for (const EdgeTable::Side& side : sides)  // where three faces lie on each other, each goes on at all edges
-            if (sides.size() < 6 && states[side.Owner] == State::FaceOrBack) states[side.Owner] = State::Back;
+            if (sides.size() < SidesWhereThreeMeet && states[side.Owner] == State::FaceOrBack)
+                states[side.Owner] = State::Back;
     });
     const auto decide = [&](const std::vector<RepeatedTriangle>& copies, bool spareTurned) {
+        if (copies.empty()) return;
         for (const RepeatedTriangle& t : copies) states[t.Index] = State::MayGo;
         if (walls != CommonWalls::Go) SpareWalls(edges, states, spareTurned);
         std::ranges::copy_if(copies, std::back_inserter(repeated),

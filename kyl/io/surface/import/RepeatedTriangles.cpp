@@ -186,7 +186,7 @@ void SpareMeetingFaces(const MeshShape& shape, std::vector<bool>& isOneOfThree) 
     edges.ForEachEdge([&](std::uint32_t, const auto& sides) {
         const bool isRim = !std::ranges::all_of(sides, isThreefold);
         for (const auto& side : sides) {
-            if (sides.size() < 6) ends[faceOf.find(side.Owner)] = true;
+            if (sides.size() < Data::Surface::Details::SidesWhereThreeMeet) ends[faceOf.find(side.Owner)] = true;
             if (isRim) goesOn[faceOf.find(side.Owner)] = true;
         }
     });
