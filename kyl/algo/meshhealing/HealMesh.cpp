@@ -247,7 +247,8 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
         healed = UniteSolids(solids, tolerance, uniting);
         if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh, tolerance);
         if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), 10.0 * tolerance);
-        if (wereInsideOut && &oriented.Convert() == &mesh.Convert())
+        const bool didAllAgree = &oriented.Convert() == &mesh.Convert();  // else it is a copy, with some turned over
+        if (wereInsideOut && didAllAgree)
             healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
     }
     if (sheets.IsEmpty()) return healed;
