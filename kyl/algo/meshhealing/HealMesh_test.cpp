@@ -490,6 +490,18 @@ TEST(HealMesh, UnitesBlocksThatShareAWallThoughALooseTriangleIsTurned) {
     }
 }
 
+// The walls between them meet all around the room, and would close it with a cap.
+TEST(HealMesh, BlocksAroundARoomLeaveItEmpty) {
+    GPolyhedron blocks;
+    for (int i = 0; i < 27; ++i) {
+        const int x = i % 3, y = i / 3 % 3, z = i / 9, middle = (x == 1) + (y == 1) + (z == 1);
+        if (middle == 1 || middle == 2) blocks = Together(blocks, Cube(1.0, {double(x), double(y), double(z)}));
+    }
+    const Mesh healed = Healed(std::move(blocks), 1e-6);
+    ExpectSolid(healed, 4);
+    EXPECT_NEAR(healed.ComputeVolume(), 18.0, 1e-9);
+}
+
 // They have some edges in common, but not the triangles between these.
 TEST(HealMesh, TurnsABlockThatASmallerOneStandsOn) {
     GPolyhedron block = Box({2, 1, 1}, 1);

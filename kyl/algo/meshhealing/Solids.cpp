@@ -275,10 +275,12 @@ double AreaOf(const Piece& piece) {
     return area;
 }
 
-// Of a mesh without free edges, the triangles of solids. These are parts in which as many run one way through each edge
-// as the other. The two sides of a leaf are closed, too, but hold nothing. Solids that touch get vertices of their own,
-// and maybe more triangles, so that each is a piece.
-std::vector<bool> FindSolid(Mesh& mesh, double tolerance) {
+enum class Kind : char { Sheet, Wall, Solid };
+
+// What each triangle of a mesh without free edges belongs to. Solids are parts in which as many run one way through
+// each edge as the other. The two sides of a leaf are closed, too, but hold nothing: on a solid, they are a wall.
+// Solids that touch get vertices of their own, and maybe more triangles, so that each is a piece.
+std::vector<Kind> FindKinds(Mesh& mesh, double tolerance) {
     struct Part {
         bool IsPairedUp = true, HoldsAnything = false;
     };
@@ -302,12 +304,13 @@ std::vector<bool> FindSolid(Mesh& mesh, double tolerance) {
     };
     for (const Piece& piece : pieces)
         if (piece.IsClosed && !isLeaf(piece)) partWith(piece).HoldsAnything = true;
-    std::vector<bool> isSolid(mesh.GetTriangleCount());
+    std::vector<Kind> kinds(mesh.GetTriangleCount());
     for (const Piece& piece : pieces) {
-        const bool isOfSolid = partWith(piece).IsPairedUp && partWith(piece).HoldsAnything && !isLeaf(piece);
-        for (const Triangle* const t : piece.Triangles) isSolid[t->TableIndex] = isOfSolid;
+        if (!partWith(piece).IsPairedUp || !partWith(piece).HoldsAnything) continue;
+        const Kind kind = isLeaf(piece) ? Kind::Wall : Kind::Solid;
+        for (const Triangle* const t : piece.Triangles) kinds[t->TableIndex] = kind;
     }
-    return isSolid;
+    return kinds;
 }
 
 // Turns those that face against most of their neighbours, as far as two triangles are alone at an edge. Whether
@@ -367,11 +370,12 @@ Divided Divide(const Mesh& mesh, double tolerance) {
         for (unsigned i = 0; i < closed.size(); ++i) (isWall[i] ? found.Walls : outer).push_back(closed[i]);
         if (!found.Walls.empty()) part = LinkedPartOf(mesh, outer);
         TurnOddOnes(part);
-        const std::vector<bool> isOfSolid = FindSolid(part, tolerance);
-        for (unsigned i = 0; i < isOfSolid.size(); ++i) {
-            if (!isOfSolid[i]) continue;
-            solid.push_back(i);
-            if (i < outer.size()) isOther[outer[i]] = false;
+        const std::vector<Kind> kinds = FindKinds(part, tolerance);
+        for (unsigned i = 0; i < kinds.size(); ++i) {
+            if (kinds[i] == Kind::Solid) solid.push_back(i);
+            if (i >= outer.size()) continue;
+            if (kinds[i] == Kind::Solid) isOther[outer[i]] = false;
+            if (kinds[i] == Kind::Wall) found.Walls.push_back(outer[i]);
         }
         found.Solids = LinkedPartOf(part, solid);
     }
