@@ -76,7 +76,8 @@ Result<FillContours::Output, ExitCode> Run(const FillContours::Input& iParam, Fi
     Details::HoleEdgeMap edges;
     unsigned edgeCount = Details::BuildHoleEdgeLists(iParam.Contours, holes, edges, rejected);
     if (edgeCount == 0) return {{}, ExitCode::Success};
-    if (Details::LinkFreeEdgesToHoleEdges(mesh, edges, edgeCount) < edgeCount) {
+    const bool areAllLinked = Details::LinkFreeEdgesToHoleEdges(mesh, edges, edgeCount) == edgeCount;
+    if (!areAllLinked) {
         using enum Details::UnlinkedCells;
         Details::CompleteHoleEdgeLists(iParam.Contours, iParam.CreateMissingVertices ? GetVertices : DropTheirHole,
                                        mesh, holes, edgeCount, rejected);
@@ -86,7 +87,7 @@ Result<FillContours::Output, ExitCode> Run(const FillContours::Input& iParam, Fi
     ExitCode code = ExitCode::Success;
     for (MeshHole& contour : holes) {
         std::optional<Details::TwinVertices> twins;  // where edges are missing, another contour may have them, too
-        if (!iParam.CreateMissingVertices) twins.emplace(mesh, contour);
+        if (areAllLinked || !iParam.CreateMissingVertices) twins.emplace(mesh, contour);
         std::vector<MeshHole> left = MeshHole::Split(std::move(contour));
         for (MeshHole& hole : left) {
             const Outcome outcome = Fill(iParam, view, mesh, hole, edgeCount);

@@ -949,16 +949,19 @@ TEST(FillContours, FillsAWindowAcrossAnUnweldedSeam) {
 // The border passes their common place twice, each time with another vertex. Neither is in the way of the other's ears.
 TEST(FillContours, HolesThatTouchAreFilledWhereverTheyLie) {
     for (const GVector3& place : {GVector3(), GVector3(512'345.678, 5'412'345.678, 321.5)}) {
-        for (const bool isPlanar : {true, false}) {
-            SCOPED_TRACE(testing::Message() << "at " << place.x << (isPlanar ? ", in a plane" : ", in space"));
+        for (const auto& [isPlanar, createsVertices] : {std::pair{true, false}, {false, false}, {true, true}}) {
+            SCOPED_TRACE(testing::Message() << "at " << place.x << (isPlanar ? ", in a plane" : ", in space")
+                                            << (createsVertices ? ", where edges may be missing" : ""));
             Mesh mesh = Without(Shapes::Sheet(8, 8), [](const GPointDouble& p) {
                 return (p.x > 1 && p.x < 2 && p.y > 1 && p.y < 2) || (p.x > 2 && p.x < 5 && p.y > 2 && p.y < 5);
             });
             mesh.Translate(place);
             Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
             const std::vector holes{MeshHole::AllOf(mesh).at(1).ToMultiline()};
-            const auto [output, code] =
-                Fill(mesh, {.Contours = holes, .ReturnUnfilledContours = true, .IsFilling2D = isPlanar});
+            const auto [output, code] = Fill(mesh, {.Contours = holes,
+                                                    .ReturnUnfilledContours = true,
+                                                    .IsFilling2D = isPlanar,
+                                                    .CreateMissingVertices = createsVertices});
             EXPECT_TRUE(output.UnfilledContours.empty());
             EXPECT_NEAR(mesh.ComputeSurface(), 64.0, 1e-6);
             ExpectManifold(mesh);
