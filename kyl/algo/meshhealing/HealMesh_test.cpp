@@ -1310,6 +1310,18 @@ TEST(HealMesh, NeverSucceedsAfterAStop) {
     }
 }
 
+// One that disagrees is enough, also in their common wall, where no links tell of it.
+TEST(HealMesh, FacesBlocksOutwardsUnlessAllTrianglesAgree) {
+    const Arrays blocks = ToArrays(Together(Cube(), Cube(1.0, {1, 0, 0})));
+    for (std::size_t i = 0; i < blocks.triangles.size(); ++i) {
+        SCOPED_TRACE(i);
+        std::vector<Corners> triangles = blocks.triangles;
+        for (std::size_t k = 0; k < triangles.size(); ++k)
+            if (k != i) std::swap(triangles[k][1], triangles[k][2]);
+        EXPECT_NEAR(Healed(FromArrays(blocks.points, triangles), 1e-6).ComputeVolume(), 2.0, 1e-9);
+    }
+}
+
 TEST(HealMesh, StandsHardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const std::vector<GPointDouble> before = CornersOf(mesh);

@@ -313,6 +313,8 @@ std::vector<Kind> FindKinds(Mesh& mesh, double tolerance) {
     return kinds;
 }
 
+constexpr short AllThatTurnsAlong = 0xFF;
+
 // Turns those that face against most of their neighbours, as far as two triangles are alone at an edge. Whether
 // there were any.
 bool TurnOddOnes(Mesh& mesh) {
@@ -324,14 +326,14 @@ bool TurnOddOnes(Mesh& mesh) {
         b.Neighbor[sides[1].Edge] = &a;
     });
     const std::vector<bool> isTurned = Data::Surface::FindTurnedTriangles(mesh.Convert().Triangles);
-    constexpr short AllThatTurnsAlong = 0xFF;
     for (std::uint32_t t = 0; t < isTurned.size(); ++t)
         if (isTurned[t]) mesh.GetTriangle(t).Invert(AllThatTurnsAlong);
     return std::ranges::count(isTurned, true) > 0;
 }
 
-// Turns triangles over that leave all of their edges uneven, by two. Where solids touch, no links tell of them.
-void TurnUnevenOnes(Mesh& mesh) {
+// Turns triangles over that leave all of their edges uneven, by two. Where solids touch, no links tell of them. Whether
+// there were any.
+bool TurnUnevenOnes(Mesh& mesh) {
     struct Use {
         std::uint32_t Edge = 0;
         int Way = 0;  // 1 or -1
@@ -346,12 +348,15 @@ void TurnUnevenOnes(Mesh& mesh) {
             surplus[edge] += side.Rises ? 1 : -1;
         }
     });
+    bool wereThereAny = false;
     for (std::uint32_t t = 0; t < usesOf.size(); ++t) {
         const auto isUneven = [&](const Use& use) { return surplus[use.Edge] == 2 * use.Way; };
         if (!std::ranges::all_of(usesOf[t], isUneven)) continue;
         for (const Use& use : usesOf[t]) surplus[use.Edge] = 0;
-        mesh.GetTriangle(t).Invert(0xFF);
+        mesh.GetTriangle(t).Invert(AllThatTurnsAlong);
+        wereThereAny = true;
     }
+    return wereThereAny;
 }
 
 // Takes the solids out of a mesh. Walls end on these all around, where a cap would double them.
@@ -390,11 +395,11 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Mesh once = mesh.Clone();
     Data::Surface::Details::RemoveRepeatedTriangles(once.Convert(), CommonWalls::StayWithoutBacks);
-    TurnUnevenOnes(once);
+    const bool wereUneven = TurnUnevenOnes(once);
     const Mesh single = WithoutBacks(once, tolerance);
     ThrowIfStopped(progress);
-    const bool isContradictory =
-        single.GetTriangleCount() < once.GetTriangleCount() || Data::Surface::HasLinkRunningOneWay(single.Convert());
+    const bool isContradictory = wereUneven || single.GetTriangleCount() < once.GetTriangleCount() ||
+                                 Data::Surface::HasLinkRunningOneWay(single.Convert());
     auto [solids, walls, others] = Divide(single, tolerance);
     SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others), tolerance)};
     if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {

@@ -77,7 +77,7 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
         const std::array turned{corners[0], corners[2], corners[1]};
         const auto backs = std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; });
         (i == first + 1 && backs.empty() ? second : further).push_back({index, byCorners[first].second});
-        if (walls == CommonWalls::StayWithoutBacks)
+        if (walls == CommonWalls::StayWithoutBacks && i == first + 1)  // further copies have the same backs
             for (const auto& back : backs) states[back.second] = State::FaceOrBack;
     }
 
