@@ -145,9 +145,8 @@ double Reduce_Internal::SquareLimit(double deviation) const { return deviation *
 Reduce_Internal::~Reduce_Internal() {
     if (!m_WholeEdit) return;
     m_WholeEdit.reset();
-    const bool isStopped = std::uncaught_exceptions() > 0;
-    if (isStopped) return;                     // the mesh is about to become what it was
-    CreateSpaceTree(SpaceTreeWaitMode::Wait);  // also for a mesh that came without; isolated, and throws nothing
+    if (std::uncaught_exceptions() > 0) return;  // the mesh is about to become what it was
+    CreateSpaceTree(SpaceTreeWaitMode::Wait);    // also for a mesh that came without; isolated, and throws nothing
 }
 
 void Reduce_Internal::Clear() {

@@ -215,7 +215,7 @@ void ThinnedBorder::Fill(GPolyhedron& patch, Triangle& t, int gap) const {
 
 void ThinnedBorder::Complete(GPolyhedron& patch) const {
     if (m_Whole.Triangles.empty() || patch.Triangles.empty()) return;
-    FlipAtBorder(patch);  // or what belongs on their gaps would fold over, too
+    FlipAtBorder(patch);  // or the ears would fold over when their gaps are filled
     const std::vector<MeshVertex*> shaped(patch.Vertices.begin(), patch.Vertices.end());
     auto next = shaped.begin();
     std::vector<MeshVertex*> inOrder;

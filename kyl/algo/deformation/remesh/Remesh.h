@@ -62,6 +62,7 @@ struct Remesh {
         InvalidSharpEdgeAngle = 7,
         // More triangles would cross or lie on each other than before, in spite of all care, or the edges are too long
         // for most of the mesh: then all triangles stay. Or an operator failed: then the changes made so far stay.
+        // Edges are never too long for an adaptive mesh, a selection, kept sharp edges, or a mesh with texture seams.
         BadTopology = 8,
         UnexpectedError = 9,  // also when the user stops it; the mesh is as it was
     };
