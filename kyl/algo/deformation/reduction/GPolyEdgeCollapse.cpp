@@ -326,37 +326,28 @@ bool EdgeCollapse(MeshVertex* ioVertexToSuppress, MeshVertex* ioVertexDestinatio
 bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position, const TriangleList& around,
                         Data::Surface::Details::CrossingSearch& search) {
     const bool moves = position != b->Position;
-    TriangleList changing, vanishing;
+    TriangleList concerned, changing;  // the others vanish
     for (Triangle* const t : around) {
-        if (Holds(t, a) && Holds(t, b))
-            vanishing.push_back(t);
-        else if (moves || Holds(t, a))
-            changing.push_back(t);
+        if (!moves && !Holds(t, a)) continue;
+        concerned.push_back(t);
+        if (!(Holds(t, a) && Holds(t, b))) changing.push_back(t);
     }
-    const auto update = [&search](const TriangleList& triangles) {
-        for (const Triangle* const t : triangles) search.UpdateTriangle(t);
+    const auto follow = [&] {
+        for (const Triangle* const t : changing) search.UpdateTriangle(t);
     };
-    std::vector<Data::Surface::Details::CrossingSearch::Crossed> crossed;
-    {
-        const Data::Surface::Details::TrialEdit change(changing), end(vanishing);
-        const ScopeBase back([b, former = std::exchange(b->Position, position)] { b->Position = former; });
-        for (Triangle* const t : changing)
-            for (Triangle*& n : t->Neighbor) {
-                const int edge = n ? n->GetEdge(a, b) : -1;  // of one that vanishes: what lies beyond it comes nearer
-                if (edge < 0) continue;
-                Triangle* const wing = n->Neighbor[NextCorner(edge)];
-                n = wing == t ? n->Neighbor[PreviousCorner(edge)] : wing;
-            }
-        for (const TriangleList* const list : {&changing, &vanishing})  // these lose their area: they cross nothing
-            for (Triangle* const t : *list) std::ranges::replace(t->Vertex, a, b);
-        update(changing);
-        if (Data::Surface::Details::HasFold(changing) || search.DoesAnyCross(changing, /*areThere=*/true))
-            crossed = search.FindCrossed(changing, /*areThere=*/true);
-    }
-    update(changing);
-    if (crossed.empty()) return true;
-    changing.insert(changing.end(), vanishing.begin(), vanishing.end());
-    return std::ranges::includes(search.FindCrossed(changing, /*areThere=*/true), crossed, std::less<>());
+    const ScopeBase afterwards(follow);
+    Data::Surface::Details::TrialEdit trial(concerned, b);
+    b->Position = position;
+    for (Triangle* const t : changing)
+        for (Triangle*& n : t->Neighbor) {
+            const int edge = n ? n->GetEdge(a, b) : -1;  // of one that vanishes: what lies beyond it comes nearer
+            if (edge < 0) continue;
+            Triangle* const wing = n->Neighbor[NextCorner(edge)];
+            n = wing == t ? n->Neighbor[PreviousCorner(edge)] : wing;
+        }
+    for (Triangle* const t : concerned) std::ranges::replace(t->Vertex, a, b);
+    follow();
+    return !search.DoesAnyCrossMore(changing, trial);
 }
 
 void RepairNeighbor(const MeshVertex* a, MeshVertex* b, const TriangleList& around) {

@@ -160,7 +160,8 @@ bool EdgeCollapse(MeshVertex* a, MeshVertex* b, const GPointDouble& position, Tr
                   bool isFromReduce, Data::Surface::Details::CrossingSearch* search = nullptr,
                   double squareLimitOfTexture = std::numeric_limits<double>::infinity());
 // Whether a collapse would leave the surface there crossing nothing that it didn't cross before, nor lying on it. The
-// search may have only some triangles of the mesh: two that it hasn't may come to cross or to lie on each other.
+// list has each triangle once. The search may have only some triangles of the mesh: two that it hasn't may come to
+// cross or to lie on each other.
 bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& position, const TriangleList& around,
                         Data::Surface::Details::CrossingSearch& search);
 // After a collapse along a hole of three edges: links the two triangles that have come together at b.

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/testing/Shapes.h"
 
@@ -210,6 +211,28 @@ TEST(EdgeCollapse, ClosesAHoleOfThreeEdgesButFoldsNothing) {
     GPolyhedron tetrahedron = Shapes::Tetrahedron();
     EXPECT_FALSE(Edge(tetrahedron, 0, 1).Collapse());
     EXPECT_EQ(tetrahedron.Triangles.size(), 4u);
+}
+
+TEST(EdgeCollapse, StaysClearOfOtherSurface) {
+    const struct {
+        const char* name;
+        std::vector<GPointDouble> other;
+        bool staysClear;
+    } cases[] = {
+        {"below", {{0, 0, -1}, {0.1, 0, -1}, {0, 0.1, -1}}, true},
+        {"it would cross one that stands in the tent", {{0, 0.3, -0.3}, {0, 0.3, 0.3}, {0.1, 0.4, -0.3}}, false},
+        {"it crossed that before", {{0, 0.3, -0.3}, {0, 0.3, 3}, {0.1, 0.4, -0.3}}, true},
+        {"it would lie on the floor", {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}}, false},
+    };
+    for (const auto& c : cases) {
+        GPolyhedron mesh = Shapes::Together(Tent(1.0), Shapes::FromArrays(c.other, {{0, 1, 2}}));
+        Data::Surface::Details::CrossingSearch search(mesh);
+        const TriangleList around(mesh.Triangles.begin(), mesh.Triangles.begin() + 4);
+        MeshVertex *const top = mesh.Vertices[0], *const corner = mesh.Vertices[1];
+        for (int i = 0; i < 2; ++i)  // the first question changes nothing
+            EXPECT_EQ(CollapseStaysClear(top, corner, corner->Position, around, search), c.staysClear) << c.name;
+        EXPECT_EQ(mesh.GetBrokenInvariant(), "");
+    }
 }
 
 // The pair around the edge from (-2, 0) to (2, 0), in a ring of triangles.

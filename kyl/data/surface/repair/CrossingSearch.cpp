@@ -212,16 +212,18 @@ bool HasFold(const std::vector<Triangle*>& triangles) {
     });
 }
 
-TrialEdit::TrialEdit(const std::vector<Triangle*>& triangles) {
-    m_Former.reserve(triangles.size());
-    for (Triangle* const t : triangles) m_Former.push_back({t, std::to_array(t->Vertex), std::to_array(t->Neighbor)});
+TrialEdit::TrialEdit(const std::vector<Triangle*>& triangles, MeshVertex* moving) : m_Moving(moving) {
+    m_Parts.reserve(triangles.size());
+    for (Triangle* const t : triangles) m_Parts.push_back({t, std::to_array(t->Vertex), std::to_array(t->Neighbor)});
+    if (moving) m_Place = moving->Position;
 }
 
-TrialEdit::~TrialEdit() {
-    for (const Former& former : m_Former) {
-        std::ranges::copy(former.Vertex, former.Of->Vertex);
-        std::ranges::copy(former.Neighbor, former.Of->Neighbor);
+void TrialEdit::Swap() {
+    for (Part& part : m_Parts) {
+        std::ranges::swap_ranges(part.Vertex, part.Of->Vertex);
+        std::ranges::swap_ranges(part.Neighbor, part.Of->Neighbor);
     }
+    if (m_Moving) std::swap(m_Place, m_Moving->Position);
 }
 
 }  // namespace kyl::Data::Surface::Details

@@ -20,6 +20,30 @@
 
 namespace kyl::Data::Surface::Details {
 
+// Triangles whose corners and links may be changed for a look at an edit, and a vertex that may move: at its end they
+// get their own back.
+class TrialEdit {
+public:
+    struct Part {
+        Triangle* Of;
+        std::array<MeshVertex*, 3> Vertex;
+        std::array<Triangle*, 3> Neighbor;
+    };
+
+    explicit TrialEdit(const std::vector<Triangle*>& triangles, MeshVertex* moving = nullptr);
+    ~TrialEdit() { Swap(); }
+    TrialEdit(const TrialEdit&) = delete;
+    TrialEdit& operator=(const TrialEdit&) = delete;
+
+    void Swap();  // to how all was before, and back
+    const std::vector<Part>& GetParts() const { return m_Parts; }
+
+private:
+    std::vector<Part> m_Parts;  // as they are not
+    MeshVertex* m_Moving;
+    GPointDouble m_Place;
+};
+
 class CrossingSearch {
 public:
     struct Group {
@@ -44,13 +68,14 @@ public:
     bool Accept(const std::vector<Triangle*>& changed);
 
     // Whether one of these triangles crosses another one of them or one in the search. Touching along a segment counts.
-    // Those of them that are in the search may have changed since, unless areThere says that it knows them as they are:
-    // to compare thousands with each other takes long. (GPolyhedronSelfIntersection.cpp)
-    bool DoesAnyCross(const std::vector<Triangle*>& triangles, bool areThere = false) const;
+    // Those of them that are in the search may have changed since. (GPolyhedronSelfIntersection.cpp)
+    bool DoesAnyCross(const std::vector<Triangle*>& triangles) const;
     // All that these cross, and those once more, with true, that are crossed by more than the accuracy; also those that
     // they lie on. Sorted.
     using Crossed = std::pair<const Triangle*, bool>;
-    std::vector<Crossed> FindCrossed(const std::vector<Triangle*>& triangles, bool areThere = false) const;
+    std::vector<Crossed> FindCrossed(const std::vector<Triangle*>& triangles) const;
+    // Whether one of these, which are there, crosses a triangle, or lies on one, that none in the trial did before.
+    bool DoesAnyCrossMore(const std::vector<Triangle*>& triangles, TrialEdit& trial) const;
 
 private:
     using Run = Partition::Segment::SegmentRun;  // of m_Places
@@ -95,8 +120,8 @@ private:
     void Build(const Run& run, std::vector<Item>& items);
     bool Update(const Run& run, std::uint32_t place);
 
-    // Whether isWanted(triangle, other one, whether they meet) is true for any of these and any of the others or near
-    // it in the search.
+    // Whether isWanted(probe, triangle) is true for the probe of any of these and any of the others or near it in the
+    // search.
     template <class IsWanted>
     bool HasCrossing(const std::vector<Triangle*>& triangles, const std::vector<Triangle*>& others,
                      const IsWanted& isWanted) const;
@@ -119,22 +144,5 @@ private:
 
 // Whether one of these triangles nearly lies on a neighbour, which is no crossing.
 bool HasFold(const std::vector<Triangle*>& triangles);
-
-// Triangles whose corners and links may be changed for a look at an edit: at its end they get their own back.
-class TrialEdit {
-public:
-    explicit TrialEdit(const std::vector<Triangle*>& triangles);
-    ~TrialEdit();
-    TrialEdit(const TrialEdit&) = delete;
-    TrialEdit& operator=(const TrialEdit&) = delete;
-
-private:
-    struct Former {
-        Triangle* Of;
-        std::array<MeshVertex*, 3> Vertex;
-        std::array<Triangle*, 3> Neighbor;
-    };
-    std::vector<Former> m_Former;
-};
 
 }  // namespace kyl::Data::Surface::Details

@@ -14,6 +14,7 @@
 #include <cmath>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <numbers>
 #include <optional>
@@ -280,6 +281,14 @@ struct Probe {
     bool Meets(const Triangle& t) const {  // along a segment; for one that isn't surely clear
         GPointDouble ends[2];
         return !AreNeighbors(*Tested.triangle, t) && DoMeet(Tested, Candidate(t), Accuracy, ends);
+    }
+    static constexpr unsigned Crosses = 1, Overlaps = 2;  // by more than the accuracy, or they lie on each other
+    unsigned ContactWith(const Triangle& t) const {
+        const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
+        const Triangle& own = *Tested.triangle;
+        const unsigned contact = Meets(t) ? Crosses : 0u;
+        const bool isDeep = contact != 0 && Details::DoCrossDeeply(cornersOf(own), cornersOf(t), Accuracy);
+        return isDeep || Details::AreFolded(own, t) ? contact | Overlaps : contact;
     }
     bool MayMeetOneOf(const Details::CrossingSearch::Group& group) const {
         if (!group.HasSlivers()) return Tested.MayReachInto(group.Ends[0], 2.0 * Accuracy);
@@ -661,7 +670,7 @@ bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangle
     return std::ranges::any_of(triangles, [&](const Triangle* tested) {
         Probe probe(*tested, m_Accuracy);
         const auto isCrossed = [&](const Triangle& t) {
-            return !probe.IsClearOf(t) && TriangleTree::IsUsable(&t) && isWanted(*tested, t, probe.Meets(t));
+            return !probe.IsClearOf(t) && TriangleTree::IsUsable(&t) && isWanted(probe, t);
         };
         return std::ranges::any_of(others, [&](const Triangle* t) { return isCrossed(*t); }) ||
                HasAny(
@@ -669,25 +678,38 @@ bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangle
     });
 }
 
-bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles, bool areThere) const {
-    return HasCrossing(triangles, areThere ? std::vector<Triangle*>() : triangles,
-                       [](const Triangle&, const Triangle&, bool doMeet) { return doMeet; });
+bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles) const {
+    return HasCrossing(triangles, triangles, [](const Probe& probe, const Triangle& t) { return probe.Meets(t); });
 }
 
 std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCrossed(
-    const std::vector<Triangle*>& triangles, bool areThere) const {
-    const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
+    const std::vector<Triangle*>& triangles) const {
     std::vector<Crossed> found;
-    const auto add = [&](const Triangle& tested, const Triangle& t, bool doMeet) {
-        if (doMeet) found.emplace_back(&t, false);
-        if (doMeet && DoCrossDeeply(cornersOf(tested), cornersOf(t), m_Accuracy)) found.emplace_back(&t, true);
-        if (&tested != &t && AreFolded(tested, t)) found.emplace_back(&t, true);
+    HasCrossing(triangles, triangles, [&found](const Probe& probe, const Triangle& t) {
+        const unsigned contact = probe.ContactWith(t);
+        if (contact & Probe::Crosses) found.emplace_back(&t, false);
+        if (contact & Probe::Overlaps) found.emplace_back(&t, true);
         return false;
-    };
-    HasCrossing(triangles, areThere ? std::vector<Triangle*>() : triangles, add);
+    });
     std::ranges::sort(found, std::less<>());
     found.erase(std::ranges::unique(found).begin(), found.end());
     return found;
+}
+
+bool Details::CrossingSearch::DoesAnyCrossMore(const std::vector<Triangle*>& triangles, TrialEdit& trial) const {
+    std::map<const Triangle*, unsigned> contactsBefore;  // as far as they were asked for
+    return HasCrossing(triangles, {}, [&](const Probe& probe, const Triangle& t) {
+        const unsigned now = probe.ContactWith(t);
+        if (now == 0) return false;
+        unsigned& before = contactsBefore[&t];
+        if ((now & ~before) == 0) return false;
+        trial.Swap();
+        Probe probeBefore(t, m_Accuracy);
+        for (const TrialEdit::Part& part : trial.GetParts())
+            if ((now & ~before) != 0 && !probeBefore.IsClearOf(*part.Of)) before |= probeBefore.ContactWith(*part.Of);
+        trial.Swap();
+        return (now & ~before) != 0;
+    });
 }
 
 short iS3_IntersectionTriTri::GetIntersections(const GPolyhedron& mesh, Collection::QuickTableOfBit& crossing,
