@@ -20,9 +20,9 @@ TEST(HardMeshes, MeshOffset) {
                                                              .AlongNormals = false,
                                                              .WithoutAutoIntersection = withoutCrossings});
             const bool isDone = code == MeshOffset::ExitCode::Success;
-            // Nothing fits into the box, and where sheets meet, the copy of one crosses the other.
+            // Nothing fits into the box, and where sheets meet unlinked, the copies cross each other.
             if (withoutCrossings)
-                c.Succeeds(isDone, {"empty", "thin box", "edge of three", "pinched vertex", "unlinked seams"});
+                c.Succeeds(isDone, {"empty", "thin box", "unlinked seams"});
             else
                 c.Succeeds(isDone, {"empty"});
             c.ExpectSound(output.OffsetMesh);

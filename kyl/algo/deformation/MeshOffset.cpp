@@ -197,6 +197,7 @@ GPointDouble DestinationOf(const MeshVertex& v) {
 
 // Where a limb is thinner than the offset, what closes the gap of the removed vertices may run out through the surface.
 bool DoCross(const Mesh& offset, const Mesh& source, Thermometer* progress) {
+    if (offset.GetVertexCount() == source.GetVertexCount()) return false;
     StopGauge onlyForStop(progress);
     const auto [met, code] = Intersection::IntersectionBetweenMeshes::Compute(
         {.MeshA = offset, .MeshB = source.Clone(), .ProgressBar = &onlyForStop});

@@ -1,8 +1,9 @@
 // A copy of a mesh whose vertices are moved along their normals.
 //
 // That suits smooth surfaces. Faces that meet in sharp edges come nearer than the offset: those of a cube get 0.4 to
-// 0.8 of it, and the narrow sides of a plate hardly any. Where a hollow is narrower than twice the offset, the copy
-// crosses itself. For an even shell around any solid, and to hollow one out, take PseudoConvexHullMesh with an Offset.
+// 0.8 of it, and the narrow sides of a plate hardly any; at acute edges the copy may cut the mesh. Where a hollow is
+// narrower than twice the offset, the copy crosses itself. For an even shell around any solid, and to hollow one out,
+// take PseudoConvexHullMesh with an Offset.
 //
 // Unless WithoutAutoIntersection is set, the input mesh gets working records as extra data, and keeps them: no other
 // thread may use it meanwhile.

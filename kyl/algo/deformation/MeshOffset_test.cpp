@@ -92,6 +92,19 @@ TEST(MeshOffset, TakesOutWhatWouldTurnOver) {
     EXPECT_GT(result.Output.OffsetMesh.GetTriangleCount(), 400u);
 }
 
+// The mean normal at an acute edge leads through one of its faces, so the copy cuts the mesh there.
+TEST(MeshOffset, BodiesWithAcuteEdgesAreOffset) {
+    const Mesh block(Shapes::Mapped(Shapes::Box({300, 20, 160}), [](const GPointDouble& p) {
+        return GPointDouble(p.x + (p.x < 1.0 ? 0.6 * p.y : 0.0), p.y, p.z);
+    }));
+    for (const bool isOutwards : {true, false}) {
+        const auto [output, code] = MeshOffset::Compute(
+            {.MeshToBeOffset = block, .Offset = 0.9, .AlongNormals = isOutwards, .WithoutAutoIntersection = true});
+        EXPECT_EQ(code, Success);
+        EXPECT_NEAR(output.OffsetMesh.ComputeVolume() / block.ComputeVolume(), isOutwards ? 1.09 : 0.91, 0.02);
+    }
+}
+
 // Their sides pass through each other: what was left came out inside out, crossed itself, or lay flat on itself.
 TEST(MeshOffset, RefusesBodiesThinnerThanTwiceTheOffset) {
     const struct {
