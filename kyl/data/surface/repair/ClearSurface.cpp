@@ -177,7 +177,7 @@ public:
             [](const GBBox& a, const GBBox& b) { return a + b; });
         m_Centre = bounds.GetCenter();
         const double size = bounds.GetDiagonalLength();
-        m_Accuracy = Math::Utility::AccuracyWithin(size, m_Centre);
+        m_Accuracy = Math::Utility::AccuracyWithin(bounds.GetMaxDimension(), m_Centre);
         m_Widening = 2.0 * m_Accuracy + std::numeric_limits<float>::epsilon() * size;
 
         // The triangles are read in the order of the mesh, where memory is near.

@@ -35,6 +35,7 @@
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -81,19 +82,12 @@ bool HasLeaf(const TriangleSearchOctree& octree, const GPointDouble& low, const 
     return HasLeaf(octree.GetFirstVoxel(), {octree.GetCenter(), octree.GetSize() / 4}, low, high, isWanted);
 }
 
-double AccuracyIn(const TriangleSearchOctree& octree) {
-    return Math::Utility::AccuracyWithin(octree.GetSize(), octree.GetCenter());
-}
-
 // The accuracy within a mesh, and the octree that tells what lies beyond a free edge. Few ask for that: if the search
 // needs no octree, the first of them builds it.
 class Surroundings {
 public:
-    explicit Surroundings(const TriangleSearchOctree& octree) : m_Accuracy(AccuracyIn(octree)), m_Octree(&octree) {}
-    explicit Surroundings(const GPolyhedron& mesh) : m_Mesh(&mesh) {
-        m_Own.InitFirstVoxel(mesh);
-        m_Accuracy = AccuracyIn(m_Own);
-    }
+    Surroundings(double accuracy, const TriangleSearchOctree& octree) : m_Accuracy(accuracy), m_Octree(&octree) {}
+    Surroundings(double accuracy, const GPolyhedron& mesh) : m_Accuracy(accuracy), m_Mesh(&mesh) {}
     double GetAccuracy() const { return m_Accuracy; }
     const TriangleSearchOctree& GetOctree() const {
         if (m_Octree) return *m_Octree;
@@ -104,7 +98,7 @@ public:
     }
 
 private:
-    double m_Accuracy;
+    const double m_Accuracy;
     const TriangleSearchOctree* m_Octree = nullptr;
     const GPolyhedron* m_Mesh = nullptr;
     mutable TriangleSearchOctree m_Own;
@@ -588,12 +582,13 @@ template <class Kept>
 Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermometer* progress) {
     using State = GPolyhedron::OptimStructState;
     const State state = mesh.GetOptimStructState();
+    const double accuracy = Details::AccuracyWithin(mesh);  // its octree may have grown beyond it
     if (state == State::None && Details::IsFullOfFans(mesh))
-        return FindCrossings(mesh, nullptr, Surroundings(mesh), none, progress);
+        return FindCrossings(mesh, nullptr, Surroundings(accuracy, mesh), none, progress);
     const bool hasOctree = state == State::Ready;
     ProgressStages stages(progress, {hasOctree ? 0.0 : 2.0, 1.0});
     const auto* const octree = Details::OptimStructWithProgress(mesh, stages.Next());
-    return octree ? FindCrossings(mesh, octree, Surroundings(*octree), none, stages.Next()) : none;
+    return octree ? FindCrossings(mesh, octree, Surroundings(accuracy, *octree), none, stages.Next()) : none;
 }
 
 Collection::QuickTableOfBit FindCrossingTriangles(const GPolyhedron& mesh, General::Thermometer* progress) {
@@ -627,14 +622,12 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> Details::FindCrossingsOfMar
     ProgressStages stages(progress, {needsOctree ? 2.0 : 0.0, 1.0});
     TriangleSearchOctree octree(TriangleSearchOctree::Cells::Coarse);
     Thermometer* const building = stages.Next();
-    if (needsOctree)
-        octree.Init(searched, box, building, nullptr);
-    else
-        octree.InitFirstVoxel(box);
+    if (needsOctree) octree.Init(searched, box, building, nullptr);
     ThrowIfStopped(progress);
     const bool areAllMarked = std::ranges::all_of(triangles, [&](std::uint32_t i) { return isMarked[i]; });
-    auto pairs = FindCrossings(mesh, needsOctree ? &octree : nullptr, Surroundings(octree), PairsOfMarked(isMarked),
-                               stages.Next(), areAllMarked ? nullptr : &isMarked,
+    const double accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
+    auto pairs = FindCrossings(mesh, needsOctree ? &octree : nullptr, Surroundings(accuracy, octree),
+                               PairsOfMarked(isMarked), stages.Next(), areAllMarked ? nullptr : &isMarked,
                                areAll ? std::span<Triangle* const>() : searched)
                      .All;
     std::ranges::sort(pairs);
@@ -644,7 +637,7 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> Details::FindCrossingsOfMar
 
 bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangles, std::size_t count,
                                           const Primitive::TriangleSearchOctree& octree) {
-    const double accuracy = AccuracyIn(octree);
+    const double accuracy = Math::Utility::AccuracyWithin(octree.GetSize(), octree.GetCenter());
     return std::ranges::any_of(std::span(triangles).first(count), [&](const Triangle* tested) {
         Probe probe(*tested, accuracy);
         const auto meets = [&](const Triangle* t) { return !probe.IsClearOf(*t) && probe.Meets(*t); };

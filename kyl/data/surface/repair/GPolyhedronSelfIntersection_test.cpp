@@ -16,6 +16,7 @@
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/iS3_IntersectionTriTri.h"
+#include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/OverlappingTriangles_internal.h"
@@ -302,6 +303,19 @@ TEST(GPolyhedronSelfIntersection, SmallPartsCrossAsLargeOnesDo) {
     };
     EXPECT_TRUE(ResultInUnit(ball, 1.0 / 4096.0, crossing).empty());
     ExpectSameWhenSmall(Shapes::Together(ball, Shapes::Moved(ball, {0.5, 0.3, 0.2})), crossing);
+}
+
+// The search octree grows around what is edited, and doesn't shrink again.
+TEST(GPolyhedronSelfIntersection, ShallowCrossingsAreFoundWhereverTheMeshHasBeen) {
+    const GPolyhedron blade = Shapes::FromArrays({{0.3, 0.3, -4e-6}, {0.5, 0.3, -4e-6}, {0.4, 0.3, 0.3}}, {{0, 1, 2}});
+    GPolyhedron mesh = Shapes::Together(Shapes::Moved(Shapes::Box({1, 1, 1}, 4), {0, 0, -1}), blade);
+    ASSERT_TRUE(mesh.HasSelfIntersection(nullptr, nullptr));
+    Triangle* const moved = mesh.Triangles[mesh.Triangles.size() - 1];
+    for (const double way : {10.0, -10.0}) {
+        const MeshEdit edit(mesh, {&moved, 1});
+        for (MeshVertex* const v : moved->Vertex) v->Position.x += way;
+    }
+    EXPECT_TRUE(mesh.HasSelfIntersection(nullptr, nullptr));
 }
 
 // Something stands on the edge from (1, 1, 0) to (2, 1, 0), which lies within a floor.
