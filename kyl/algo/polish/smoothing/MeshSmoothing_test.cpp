@@ -82,16 +82,18 @@ TEST(MeshSmoothing, MovesSelectedVerticesByLoopsShareAndBordersAlongThemselves) 
     }
 }
 
-// Turned triangles took back less there.
-TEST(MeshSmoothing, SmallThinPartsComeOutLikeLargeOnes) {
-    const GPolyhedron plate = Shapes::Box({4.0, 3.0, 0.1}, 4);
-    Testing::ExpectSameWhenSmall(plate, [](const Mesh& part, double) {
-        return VerticesOf(Smoothed(part, {.Intensity = 3, .KeepDetails = true}));
-    });
-    Testing::ExpectSameWhenSmall(plate, [](Mesh part, double) {
-        OldMeshSmoothing(part.Convert(), 0.5, 3, 1, 0.0, -1, 0.01, nullptr, 0.0, 0.0);
-        return VerticesOf(part);
-    });
+// How far turned triangles went back depended on it.
+TEST(MeshSmoothing, ThinPartsComeOutAlikeInAnySize) {
+    const GPolyhedron plate = Shapes::Box({4.0, 3.0, 0.01}, 10);
+    const WorkInUnit smoothings[] = {
+        [](const Mesh& part, double) { return VerticesOf(Smoothed(part, {.Intensity = 10, .KeepDetails = true})); },
+        [](Mesh part, double) {
+            OldMeshSmoothing(part.Convert(), 0.5, 3, 1, 0.0, -1, 0.01, nullptr, 0.0, 0.0);
+            return VerticesOf(part);
+        }};
+    for (const auto& smooth : smoothings)
+        for (const double unit : {1.0 / 4096.0, 4096.0})
+            EXPECT_TRUE(ResultInUnit(plate, unit, smooth) == ResultInUnit(plate, 1.0, smooth)) << unit;
 }
 
 TEST(MeshSmoothing, TakesNoiseAwayAndKeepsTheVolumeOnRequest) {

@@ -10,7 +10,6 @@
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/MeshCore.h"
-#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TrianglesOfVertices_internal.h"
 
 namespace kyl::Algo::Polish {
@@ -54,17 +53,18 @@ inline bool HasTurned(const Triangle& t, const iS3_ReorgInfoTri& record) {
     return Dot(former, record.Normal) < LeastAlignment && former.SquareLength() > 0.0;
 }
 
-// Tells which corners went back by more than the accuracy.
+// Tells which corners went back, by more than rounding hides.
 template <class Record>
-std::array<bool, 3> PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVector3 Record::*move, double accuracy) {
+std::array<bool, 3> PullBack(const Triangle& t, iS3_ReorgInfoTri& record, GVector3 Record::*move) {
     std::array<bool, 3> hasMoved{};
     for (int i = 0; i < MostHalvings && HasTurned(t, record); ++i) {
         for (std::size_t k = 0; k < 3; ++k) {
             Record* const moving = Record::Of(t.Vertex[k]);
             if (!moving) continue;
+            const GPointDouble before = t.Vertex[k]->Position;
             moving->*move *= 0.5;
             t.Vertex[k]->Position -= moving->*move;
-            hasMoved[k] |= (moving->*move).SquareLength() > accuracy * accuracy;
+            hasMoved[k] |= (t.Vertex[k]->Position - before).SquareLength() > 0.0;
         }
         record.RecomputeFromTriangle(t, true);
         if (hasMoved == std::array<bool, 3>{}) break;
@@ -82,7 +82,6 @@ void TakeBackTurns(MeshCore& mesh, GVector3 Record::*move) {
     ForEachRecord<iS3_ReorgInfoTri>(mesh.Triangles, [&](const Triangle& t, const iS3_ReorgInfoTri& record) {
         isTurned[t.TableIndex] = Turns::HasTurned(t, record) && std::any_of(t.Vertex, t.Vertex + 3, Record::Of);
     });
-    const double accuracy = Data::Surface::Details::AccuracyWithin(mesh);
     std::vector<Triangle*> waiting, next;
     for (std::size_t i = 0; i < isTurned.size(); ++i)
         if (isTurned[i]) waiting.push_back(mesh.Triangles[i]);
@@ -92,7 +91,7 @@ void TakeBackTurns(MeshCore& mesh, GVector3 Record::*move) {
             const Triangle& t = *waiting.back();
             iS3_ReorgInfoTri& record = *iS3_ReorgInfoTri::Of(&t);
             record.RecomputeFromTriangle(t, true);
-            const std::array<bool, 3> hasMoved = Turns::PullBack(t, record, move, accuracy);
+            const std::array<bool, 3> hasMoved = Turns::PullBack(t, record, move);
             for (std::size_t k = 0; k < 3; ++k) {  // that may have turned the triangles around
                 if (!hasMoved[k]) continue;
                 WalkFan(&t, t.Vertex[k], [&](Triangle& other, int) {
