@@ -7,7 +7,6 @@
 #include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cstdint>
 #include <iterator>
 #include <utility>
@@ -62,6 +61,9 @@ public:
         for (int k = 0; k < 3; ++k)
             if (!(HasStayed(t.Vertex[k]) && HasStayed(t.Vertex[NextCorner(k)])) && !isLevel(t.Neighbor[k])) return true;
         return false;
+    }
+    bool WereFolded(const Triangle& a, const Triangle& b) const {
+        return Data::Surface::Details::LieOnEachOther(FormerNormal(a), FormerNormal(b));
     }
 
 private:
@@ -141,9 +143,6 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     const auto exchange = [&] {
         for (MeshVertex* const v : mesh.Vertices) std::swap(v->Position, former[v->TableIndex]);
     };
-    exchange();
-    const Pairs formerFolds = FindFoldedPairs(mesh);
-    exchange();
     Pairs formerCrossings, formerDeep;  // of the triangles that are known
     std::vector<char> isKnown(mesh.Triangles.size());
     std::vector<char> isAtFormer(mesh.Vertices.size());  // surfaces that crossed may now do so a triangle further on
@@ -171,22 +170,27 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
             return std::ranges::binary_search(formerDeep, pair) || !isDeep(pair);
         return touchesFormer(pair.first) && touchesFormer(pair.second);
     };
+    const auto wasFold = [&](const Pairs::value_type& pair) {
+        return moved.WereFolded(*mesh.Triangles[pair.first], *mesh.Triangles[pair.second]);
+    };
     Retreat retreat(mesh, formerPlaces, /*leastShare=*/0.25);
     for (;;) {
         learnFormer(crossings);
         Pairs made;
         std::ranges::remove_copy_if(crossings, std::back_inserter(made), isExcused);
-        assert(std::ranges::is_sorted(folds));
-        std::ranges::set_difference(folds, formerFolds, std::back_inserter(made));
+        std::ranges::remove_copy_if(folds, std::back_inserter(made), wasFold);
         bool hasMoved = false;
         for (const auto& [first, second] : made)
             for (const std::uint32_t t : {first, second}) hasMoved |= retreat.StepBack(*mesh.Triangles[t]);
         if (!hasMoved) break;
         retreat.UnfoldTriangles();
         const std::vector<char> hasChanged = WithNeighbors(mesh, WithCorners(mesh, retreat.TakeChangedVertices()));
-        std::erase_if(crossings, [&](const auto& pair) { return hasChanged[pair.first] || hasChanged[pair.second]; });
-        Merge(findCrossingPairsOf(hasChanged), crossings);
-        folds = FindFoldedPairs(mesh);
+        const auto renew = [&](Pairs& pairs, const Pairs& found) {
+            std::erase_if(pairs, [&](const auto& pair) { return hasChanged[pair.first] || hasChanged[pair.second]; });
+            Merge(found, pairs);
+        };
+        renew(crossings, findCrossingPairsOf(hasChanged));
+        renew(folds, FindFoldedPairs(mesh, hasChanged));
     }
     bool isAnyBack = false;
     for (const Triangle* const t : mesh.Triangles) {

@@ -6,6 +6,7 @@
 #include "kyl/algo/deformation/remesh/Remesh.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <optional>
@@ -217,7 +218,8 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     }
 
     Thermometer* const iterating = stages.Next();
-    std::uint32_t lastCount = 0, lastSplitCount = 0;
+    using Counts = std::array<double, 2>;  // of the triangles, and of the splits
+    Counts last{};
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
@@ -228,14 +230,12 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
             DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
             return ExitCode::BadTopology;
         }
-        const std::uint32_t count = mesh.GetTriangleCount(), formerCount = std::exchange(lastCount, count);
         // Between lines that stay, the same edges are split and collapse over and over in the end.
-        constexpr double HardlyFewer = 0.9, AsMany = 1.01;  // splits than in the last one, and triangles
-        constexpr std::uint32_t Patient = 5;                // iterations
-        const std::uint32_t formerSplitCount = std::exchange(lastSplitCount, *splitCount);
-        if (input.PreserveSharpEdges && i >= Patient && count < AsMany * formerCount &&
-            lastSplitCount > HardlyFewer * formerSplitCount)
-            break;
+        constexpr double Hardly = 0.01;       // of the triangles
+        constexpr std::uint32_t Patient = 5;  // iterations
+        const Counts counts{double(mesh.GetTriangleCount()), double(*splitCount)}, former = std::exchange(last, counts);
+        const auto isAsBefore = [&](std::size_t k) { return std::abs(counts[k] - former[k]) < Hardly * counts[0]; };
+        if (input.PreserveSharpEdges && i >= Patient && isAsBefore(0) && isAsBefore(1)) break;
     }
     return ExitCode::Success;
 }

@@ -34,14 +34,17 @@ bool AreFolded(const Triangle& a, const Triangle& b) {
     return false;
 }
 
-std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshCore& mesh) {
+std::vector<std::pair<std::uint32_t, std::uint32_t>> FindFoldedPairs(const MeshCore& mesh,
+                                                                     const std::vector<char>& isMarked) {
     std::vector<std::array<bool, 3>> isFolded(mesh.Triangles.size());
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(isFolded), [&](std::size_t i) {
         const Triangle& t = *mesh.Triangles[i];
-        const GVector3 normal = t.GetNormal(0);
+        const auto isAsked = [&](const Triangle* n) {
+            return n && n->TableIndex > i && (isMarked.empty() || isMarked[i] || isMarked[n->TableIndex]);
+        };
         for (std::size_t k = 0; k < 3; ++k) {
             const Triangle* const n = t.Neighbor[k];
-            isFolded[i][k] = n && n->TableIndex > i && LieOnEachOther(normal, n->GetNormal(0));
+            isFolded[i][k] = isAsked(n) && LieOnEachOther(t.GetNormal(0), n->GetNormal(0));
         }
     });
     std::vector<std::pair<std::uint32_t, std::uint32_t>> pairs;
