@@ -7,9 +7,10 @@
 #include <vector>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
@@ -26,8 +27,12 @@ namespace {
 class Outlines {
 public:
     explicit Outlines(const Mesh& mesh) : m_SizeAt(mesh.GetTriangleCount()) {
-        for (const Piece& piece : FindPieces(mesh))
-            for (const Triangle* const t : piece.Triangles) m_SizeAt[t->TableIndex] = piece.Box.GetDiagonalLength();
+        for (const auto& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles)) {
+            Data::Primitive::GBBox box;
+            for (const Triangle* const t : piece)
+                for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+            for (const Triangle* const t : piece) m_SizeAt[t->TableIndex] = box.GetDiagonalLength();
+        }
     }
     bool Contain(const Reconstruction::MeshHole& hole) const {
         constexpr double OfPiece = 0.5;  // the diagonals of their boxes

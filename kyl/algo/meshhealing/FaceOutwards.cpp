@@ -51,7 +51,7 @@ bool FacesInwards(const Piece& piece) {
 }
 
 // Those that face inwards, but for cavities, and cavities that face outwards.
-std::vector<const Piece*> FindInsideOut(const std::vector<Piece>& pieces, Thermometer* progress) {
+std::vector<const Piece*> FindInsideOut(const std::vector<Piece>& pieces, double tolerance, Thermometer* progress) {
     if (std::ranges::none_of(pieces, FacesInwards)) return {};
 
     // The larger box first, so that what is around a piece comes before it.
@@ -69,8 +69,8 @@ std::vector<const Piece*> FindInsideOut(const std::vector<Piece>& pieces, Thermo
         const bool isInsideOut = FacesInwards(pieces[i]);
         // Only what would turn otherwise matters.
         const Side decisive = isInsideOut ? Side::Stays : Side::Turns;
-        const bool isWithinOther =
-            nesting.FindAround(i, [&](std::uint32_t other) { return sides[other] == decisive; }).has_value();
+        const auto isDecisive = [&](std::uint32_t other) { return sides[other] == decisive; };
+        const bool isWithinOther = nesting.FindAround(i, isDecisive, tolerance).has_value();
         const bool turns = isInsideOut != isWithinOther;
         sides[i] = turns ? Side::Turns : Side::Stays;
         if (turns) turned.push_back(&pieces[i]);
@@ -80,10 +80,10 @@ std::vector<const Piece*> FindInsideOut(const std::vector<Piece>& pieces, Thermo
 
 }  // namespace
 
-bool TurnOutwards(Mesh& mesh, Thermometer* progress) {
+bool TurnOutwards(Mesh& mesh, double tolerance, Thermometer* progress) {
     if (mesh.IsEmpty()) return false;
     const std::vector<Piece> pieces = FindPieces(mesh);
-    const std::vector<const Piece*> turned = FindInsideOut(pieces, progress);
+    const std::vector<const Piece*> turned = FindInsideOut(pieces, tolerance, progress);
     constexpr short AllThatTurnsAlong = 0xFF;
     for (const Piece* const piece : turned)
         for (Triangle* const t : piece->Triangles) t->Invert(AllThatTurnsAlong);

@@ -33,9 +33,9 @@ TEST(TurnOutwards, OnlyHollowsFaceInwards) {
             GPolyhedron both = Together(block, small);
             if (isBlockInsideOut) both.Invert(0);
             Mesh mesh(std::move(both));
-            Details::TurnOutwards(mesh, nullptr);
+            Details::TurnOutwards(mesh, 1e-6, nullptr);
             EXPECT_NEAR(mesh.ComputeVolume(), volume, 1e-6);
-            EXPECT_FALSE(Details::TurnOutwards(mesh, nullptr));
+            EXPECT_FALSE(Details::TurnOutwards(mesh, 1e-6, nullptr));
         }
     }
 }

@@ -21,8 +21,10 @@
 
 #include "kyl/algo/meshhealing/Caps_internal.h"
 #include "kyl/algo/meshhealing/ExplodeMeshByParts.h"
+#include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
+#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/meshhealing/Sheets_internal.h"
 #include "kyl/algo/meshhealing/Solids_internal.h"
 #include "kyl/algo/meshhealing/StepRunners_internal.h"
@@ -234,9 +236,16 @@ HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* 
 
 std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Thermometer asking(0.2, progress);
-    // The links of a piece tell which triangles are turned. Once welded, it may have edges in common with others.
+    // A piece tells by itself how it faces, and what of it is there for both sides. Once it is welded, it may have
+    // edges and faces in common with others.
     const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert());
-    const Mesh welded = Details::Welded(oriented, tolerance, Details::Weld::Pieces);
+    const Mesh single = Details::WithoutBacks(oriented, tolerance, Details::BacksOf::Closed);
+    Mesh outwards = single;
+    if (std::ranges::all_of(Details::FindPieces(single), &Details::Piece::IsClosed)) {  // else one may have a cavity
+        outwards = single.Clone();
+        if (Details::TurnOutwards(outwards, tolerance, &asking)) outwards = single;
+    }
+    const Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces);
     auto [solids, sheets, haveCaps, wereInsideOut] = Details::TellApart(welded, tolerance, &asking);
     asking.ProgressUntilMaxi();
 
@@ -245,11 +254,11 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
     Thermometer* const uniting = stages.Next();
     if (!solids.IsEmpty()) {
         healed = UniteSolids(solids, tolerance, uniting);
-        if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh, tolerance);
-        if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), 10.0 * tolerance);
-        const bool didAllAgree = &oriented.Convert() == &mesh.Convert();  // else it is a copy, with some turned over
+        const bool didAllAgree = &single.Convert() == &mesh.Convert();  // else it is a copy, with some turned over
         if (wereInsideOut && didAllAgree)
             healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
+        if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh, tolerance);
+        if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), 10.0 * tolerance);
     }
     if (sheets.IsEmpty()) return healed;
     const auto all = Details::JoinAndCut(sheets, healed.Mesh, tolerance, stages.Next());

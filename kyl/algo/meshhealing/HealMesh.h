@@ -60,9 +60,11 @@ namespace Experimental {
 // others isn't cut.
 //
 // Triangles that face against their neighbours are turned: a sheet then faces as most of its area did. Solids face
-// outwards, unless all triangles agree that the mesh is inside out, as a room is. A closed sheet with two sides is a
-// wall within a solid, but furniture in a room: so shells of which one fills the other must face outwards, or some are
-// lost. Holes stay open, and thin triangles stay: Details::HealMesh has steps for both.
+// outwards, unless all triangles agree that the mesh is inside out, as a room is. What faces inwards within a solid is
+// a cavity. If it touches the wall there, it is a solid that was inside out; but among pieces with holes, or loose
+// triangles, nothing tells, and their common face stays as a sheet. A closed sheet with two sides is a wall within a
+// solid, but furniture in a room: so shells of which one fills the other must face outwards, or some are lost. Holes
+// stay open, and thin triangles stay: Details::HealMesh has steps for both.
 struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read

@@ -455,6 +455,52 @@ TEST(HealMesh, UnitesBlocksWallToWallThoughATriangleIsThereAgain) {
         }
 }
 
+// Beside a common wall, the hole is no border of that wall.
+TEST(HealMesh, UnitesBlocksWallToWallThatLackATriangle) {
+    const GPolyhedron two = Together(GriddedCube(2), GriddedCube(2, 1.0, {1, 0, 0}));
+    const Arrays row = ToArrays(Together(two, GriddedCube(2, 1.0, {2, 0, 0})));
+    for (std::size_t i = 0; i < row.triangles.size(); ++i) {
+        SCOPED_TRACE(i);
+        const auto isAt = [&](double x) {
+            return std::ranges::all_of(row.triangles[i], [&](unsigned v) { return row.points[v].x == x; });
+        };
+        const bool isInWall = isAt(1.0) || isAt(2.0);
+        std::vector<Corners> triangles = row.triangles;
+        triangles.erase(triangles.begin() + std::ptrdiff_t(i));
+        const Mesh healed = Healed(FromArrays(row.points, triangles), 1e-6);
+        EXPECT_EQ(CountFreeEdges(healed), isInWall ? 0u : 3u);
+        EXPECT_NEAR(healed.ComputeSurface(), isInWall ? 14.0 : 14.0 - 0.125, 1e-9);
+    }
+}
+
+// Once they are welded, their common face could as well be a lid, or a wall that is there for both.
+TEST(HealMesh, UnitesABlockWithAnyOtherThatHasAFaceInCommonWithIt) {
+    const struct {
+        const char* What;
+        bool IsInsideOut, HasTwoSides;
+        double Height, Volume, Surface;
+    } cases[] = {
+        {"within, inside out", true, false, 0.0, 64.0, 96.0},
+        {"within, with two sides", false, true, 0.0, 64.0, 96.0},
+        {"upon it, inside out", true, false, 4.0, 72.0, 112.0},
+        {"upon it, with two sides", false, true, 4.0, 72.0, 112.0},
+    };
+    for (const auto& [what, isInsideOut, hasTwoSides, height, volume, surface] : cases)
+        for (const double unit : {1.0, 1000.0}) {
+            SCOPED_TRACE(testing::Message() << what << ", " << unit);
+            Arrays other = ToArrays(GriddedCube(2, 2.0 * unit, {unit, unit, height * unit}));
+            const std::vector<Corners> front = other.triangles;
+            if (isInsideOut) other.triangles.clear();
+            if (isInsideOut || hasTwoSides)
+                for (const auto& [a, b, c] : front) other.triangles.push_back({a, c, b});
+            const Mesh healed =
+                Healed(Together(GriddedCube(4, 4.0 * unit), FromArrays(other.points, other.triangles)), 1e-6 * unit);
+            ExpectSolid(healed);
+            EXPECT_NEAR(healed.ComputeVolume() / (unit * unit * unit), volume, 1e-6);
+            EXPECT_NEAR(healed.ComputeSurface() / (unit * unit), surface, 1e-6);
+        }
+}
+
 // One that stands against a block, and one within the block there.
 TEST(HealMesh, UnitesBlocksOfWhichThreeFacesLieOnEachOther) {
     const GPolyhedron block = Together(GriddedCube(2, 2.0), Cube(1.0, {1, 0, 0}));
@@ -596,6 +642,13 @@ TEST(HealMesh, ARoomKeepsItsWalls) {
     EXPECT_NEAR(Healed(room, 1e-6).ComputeSurface(), 28.0, 1e-9);
 }
 
+TEST(HealMesh, ARoomKeepsASheetThatHangsInIt) {
+    Mesh room = Cube(4.0);
+    room.FlipTriangleRotation(true, false);
+    const Mesh healed = Healed(Together(room.Convert(), Moved(Sheet(2, 2), {1.0, 1.0, 2.0})), 1e-6);
+    EXPECT_NEAR(healed.ComputeSurface(), 96.0 + Sheet(2, 2).GetSurface(), 1e-9);
+}
+
 // The wall between them goes, and the rest no longer agrees.
 TEST(HealMesh, RoomsWithAHoleStayRooms) {
     Arrays rooms = ToArrays(Together(Box({4, 2, 2}, 2, {2, 0, 0}), Box({4, 4, 2}, 2, {4, 2, 0})));
@@ -617,14 +670,19 @@ TEST(HealMesh, KeepsACavityThatASolidReachesInto) {
     EXPECT_NEAR(healed.ComputeVolume(), 26.0 + 0.3 * 1.5, 1e-9);
 }
 
-TEST(HealMesh, KeepsACavityThatLacksATriangle) {
+TEST(HealMesh, KeepsACavityThoughATriangleIsLacking) {
     Mesh cavity = GriddedCube(2, 1.0, {1.0, 1.0, 1.0});
     cavity.FlipTriangleRotation(true, false);
-    Arrays hollow = ToArrays(Together(Cube(3.0), cavity.Convert()));
-    hollow.triangles.pop_back();
-    const Mesh healed = Healed(FromArrays(hollow.points, hollow.triangles), 1e-6);
-    EXPECT_EQ(CountFreeEdges(healed), 3u);
-    EXPECT_NEAR(healed.ComputeSurface(), 54.0 + 6.0 - 0.125, 1e-9);
+    const GPolyhedron others = Together(Cube(1.0, {5, 0, 0}), cavity.Convert());
+    const Arrays whole = ToArrays(Together(GriddedCube(6, 3.0), others));
+    for (const std::size_t lacking : {std::size_t{0}, whole.triangles.size() - 1}) {  // around it, or its own
+        SCOPED_TRACE(lacking);
+        Arrays hollow = whole;
+        hollow.triangles.erase(hollow.triangles.begin() + std::ptrdiff_t(lacking));
+        const Mesh healed = Healed(FromArrays(hollow.points, hollow.triangles), 1e-6);
+        EXPECT_EQ(CountFreeEdges(healed), 3u);
+        EXPECT_NEAR(healed.ComputeSurface(), 54.0 + 6.0 + 6.0 - 0.125, 1e-9);
+    }
 }
 
 TEST(HealMesh, ClosesTJunctionsBetweenPiecesThatTouch) {

@@ -92,7 +92,8 @@ Nesting::Nesting(const std::vector<Piece>& pieces)
 Nesting::~Nesting() = default;
 
 std::optional<std::uint32_t> Nesting::FindAround(std::uint32_t piece,
-                                                 const std::function<bool(std::uint32_t)>& isWanted) const {
+                                                 const std::function<bool(std::uint32_t)>& isWanted,
+                                                 double depth) const {
     const Piece& inner = m_Pieces[piece];
     std::vector<std::pair<double, std::uint32_t>> candidates;
     const GPointDouble middle = inner.Box.GetCenter();
@@ -110,7 +111,9 @@ std::optional<std::uint32_t> Nesting::FindAround(std::uint32_t piece,
                 for (const MeshVertex* const v : outer.Triangles[t]->Vertex) box.Update(v->Position);
                 return box;
             });
-        const auto isWithin = [&](const Triangle* t) { return Contains(outer, *tree, MiddleOf(*t)); };
+        const auto isWithin = [&](const Triangle* t) {
+            return Contains(outer, *tree, MiddleOf(*t) - depth * t->GetNormal(1));
+        };
         if (std::ranges::all_of(inner.Triangles, isWithin)) return i;
     }
     return {};

@@ -31,9 +31,10 @@ public:
     explicit Nesting(const std::vector<Piece>& pieces);
     ~Nesting();
 
-    // The smallest of the wanted pieces that hold all of another one. What runs through a piece isn't held by it.
-    std::optional<std::uint32_t> FindAround(std::uint32_t piece,
-                                            const std::function<bool(std::uint32_t)>& isWanted) const;
+    // The smallest of the wanted pieces that hold all of another one. What runs through a piece isn't held by it. With
+    // a depth, all must be held that lies so far behind the triangles.
+    std::optional<std::uint32_t> FindAround(std::uint32_t piece, const std::function<bool(std::uint32_t)>& isWanted,
+                                            double depth = 0.0) const;
 
 private:
     struct Trees;

@@ -40,12 +40,16 @@ using Indices = std::vector<unsigned>;
 
 namespace {
 
+void LinkAnew(Mesh& mesh) {
+    if (mesh.IsEmpty()) return;
+    for (Triangle* const t : mesh.GetTriangles()) std::ranges::fill(t->Neighbor, nullptr);
+    Reconstruction::BuildNeighborhood(mesh);
+}
+
 // With links of its own: the old ones may have led to what isn't in it.
 Mesh LinkedPartOf(const Mesh& mesh, const Indices& triangles) {
     Mesh part = PartOf(mesh, triangles);
-    if (part.IsEmpty()) return part;
-    for (Triangle* const t : part.GetTriangles()) std::ranges::fill(t->Neighbor, nullptr);
-    Reconstruction::BuildNeighborhood(part);
+    LinkAnew(part);
     return part;
 }
 
@@ -70,7 +74,7 @@ enum class Layer : char { Only, Front, Back };
 // Two patches with the same border are a front and its back when they face opposite ways and hold nothing between them,
 // however they are cut. In an open body only single triangles are patches: without a back it may count as a solid with
 // a hole, and hide what is seen in it.
-std::vector<Layer> FindBacks(const Mesh& mesh, const EdgeTable& edges, double tolerance) {
+std::vector<Layer> FindBacks(const Mesh& mesh, const EdgeTable& edges, double tolerance, BacksOf which) {
     const auto count = std::uint32_t(mesh.GetTriangleCount());
     DisjointSets bodyOf(count), patchOf(count);
     std::vector<bool> isOpen(count);  // by the root of the body
@@ -121,7 +125,8 @@ std::vector<Layer> FindBacks(const Mesh& mesh, const EdgeTable& edges, double to
             ++other;
         }
     }
-    for (std::uint32_t t = 0; t < count; ++t) layers[t] = layers[patchOf.find(t)];
+    for (std::uint32_t t = 0; t < count; ++t)
+        layers[t] = which == BacksOf::Closed && isOpen[bodyOf.find(t)] ? Layer::Only : layers[patchOf.find(t)];
     return layers;
 }
 
@@ -142,12 +147,10 @@ Indices FindShells(const Mesh& mesh, const std::map<std::uint32_t, Piece>& sheet
 
 // Of sheets that have two sides, one stays. But walls between solids are there for both of them, and end on others all
 // around.
-Mesh WithoutBacks(const Mesh& mesh, double tolerance) {
-    if (mesh.IsEmpty()) return mesh;
+Indices FindFronts(const Mesh& mesh, double tolerance, BacksOf which = BacksOf::All) {
     const EdgeTable edges(mesh);
-    const std::vector<Layer> layers = FindBacks(mesh, edges, tolerance);
+    const std::vector<Layer> layers = FindBacks(mesh, edges, tolerance, which);
     const auto hasBack = [&](const EdgeTable::Side& side) { return layers[side.Owner] != Layer::Only; };
-    if (std::ranges::count(layers, Layer::Only) == std::ssize(layers)) return mesh;
 
     DisjointSets sheetOf(layers.size());
     const auto forEachEdge = [&](const auto& visit) {
@@ -184,7 +187,7 @@ Mesh WithoutBacks(const Mesh& mesh, double tolerance) {
         const Sheet& sheet = sheets[sheetOf.find(t)];
         if (layers[t] != Layer::Back || (sheet.IsBetweenSolids && !sheet.EndsElsewhere)) kept.push_back(t);
     }
-    return kept.size() == layers.size() ? mesh : LinkedPartOf(mesh, kept);
+    return kept;
 }
 
 // ---- What is closed
@@ -275,10 +278,10 @@ double AreaOf(const Piece& piece) {
     return area;
 }
 
-enum class Kind : char { Sheet, Wall, Solid };
+enum class Kind : char { Sheet, Leaf, Solid };
 
 // What each triangle of a mesh without free edges belongs to. Solids are parts in which as many run one way through
-// each edge as the other. The two sides of a leaf are closed, too, but hold nothing: on a solid, they are a wall.
+// each edge as the other. The two sides of a leaf are closed, too, but hold nothing.
 // Solids that touch get vertices of their own, and maybe more triangles, so that each is a piece.
 std::vector<Kind> FindKinds(Mesh& mesh, double tolerance) {
     struct Part {
@@ -307,7 +310,7 @@ std::vector<Kind> FindKinds(Mesh& mesh, double tolerance) {
     std::vector<Kind> kinds(mesh.GetTriangleCount());
     for (const Piece& piece : pieces) {
         if (!partWith(piece).IsPairedUp || !partWith(piece).HoldsAnything) continue;
-        const Kind kind = isLeaf(piece) ? Kind::Wall : Kind::Solid;
+        const Kind kind = isLeaf(piece) ? Kind::Leaf : Kind::Solid;
         for (const Triangle* const t : piece.Triangles) kinds[t->TableIndex] = kind;
     }
     return kinds;
@@ -359,10 +362,18 @@ bool TurnUnevenOnes(Mesh& mesh) {
     return wereThereAny;
 }
 
-// Takes the solids out of a mesh. Walls end on these all around, where a cap would double them.
+// A sheet with two sides then has borders, and its holes get caps on both.
+void CutLinksToBacks(Mesh& mesh) {
+    for (Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) {
+            const Triangle* const n = t->Neighbor[k];
+            if (n && std::ranges::is_permutation(t->Vertex, n->Vertex)) Data::Surface::CutLink(*t, k);
+        }
+}
+
 struct Divided {
     Mesh Solids;
-    Indices Walls, Others;
+    Indices Walls, Leaves, Others;  // the former two end on solids all around
 };
 
 Divided Divide(const Mesh& mesh, double tolerance) {
@@ -380,11 +391,12 @@ Divided Divide(const Mesh& mesh, double tolerance) {
             if (kinds[i] == Kind::Solid) solid.push_back(i);
             if (i >= outer.size()) continue;
             if (kinds[i] == Kind::Solid) isOther[outer[i]] = false;
-            if (kinds[i] == Kind::Wall) found.Walls.push_back(outer[i]);
+            if (kinds[i] == Kind::Leaf) found.Leaves.push_back(outer[i]);
         }
         found.Solids = LinkedPartOf(part, solid);
     }
-    for (const unsigned t : found.Walls) isOther[t] = false;
+    for (const Indices& parts : {found.Walls, found.Leaves})
+        for (const unsigned t : parts) isOther[t] = false;
     for (unsigned t = 0; t < isOther.size(); ++t)
         if (isOther[t]) found.Others.push_back(t);
     return found;
@@ -392,30 +404,42 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 
 }  // namespace
 
+Mesh WithoutBacks(const Mesh& mesh, double tolerance, BacksOf which) {
+    if (mesh.IsEmpty()) return mesh;
+    const Indices fronts = FindFronts(mesh, tolerance, which);
+    return fronts.size() == mesh.GetTriangleCount() ? mesh : LinkedPartOf(mesh, fronts);
+}
+
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Mesh once = mesh.Clone();
     Data::Surface::Details::RemoveRepeatedTriangles(once.Convert(), CommonWalls::StayWithoutBacks);
     const bool wereUneven = TurnUnevenOnes(once);
-    const Mesh single = WithoutBacks(once, tolerance);
+    const bool isAnyTurned = wereUneven || Data::Surface::HasLinkRunningOneWay(once.Convert());
+    Mesh capped = once.Clone();
+    LinkAnew(capped);
+    CutLinksToBacks(capped);
+    const bool isAnyCapped = AddCaps(capped, progress);
+    const Indices fronts = FindFronts(capped, tolerance);
+    const Mesh single = PartOf(capped, fronts);
     ThrowIfStopped(progress);
-    const bool isContradictory = wereUneven || single.GetTriangleCount() < once.GetTriangleCount() ||
-                                 Data::Surface::HasLinkRunningOneWay(single.Convert());
-    auto [solids, walls, others] = Divide(single, tolerance);
-    SolidsAndSheets found{solids, WithoutBacks(LinkedPartOf(single, others), tolerance)};
-    if (Mesh capped = found.Sheets.Clone(); !capped.IsEmpty() && AddCaps(capped, progress)) {
-        auto [more, inner, rest] = Divide(capped, tolerance);
-        rest.insert(rest.end(), inner.begin(), inner.end());
-        found.HaveCaps = !more.IsEmpty();
-        found.Solids.AddMesh(std::move(more), false, nullptr);
-        std::erase_if(rest, [&](unsigned t) { return t >= found.Sheets.GetTriangleCount(); });
-        found.Sheets = WithoutBacks(LinkedPartOf(found.Sheets, rest), tolerance);
-    }
-    if (!walls.empty()) found.Sheets.AddMesh(WithoutBacks(LinkedPartOf(single, walls), tolerance), false, nullptr);
+    const bool isContradictory = isAnyTurned || fronts.size() < capped.GetTriangleCount();
+    const auto [solids, walls, leaves, others] = Divide(single, tolerance);
+    const auto withoutCaps = [&](const Indices& triangles) {
+        Indices own;
+        for (const unsigned t : triangles)
+            if (fronts[t] < once.GetTriangleCount()) own.push_back(fronts[t]);
+        return WithoutBacks(LinkedPartOf(once, own), tolerance);
+    };
+    SolidsAndSheets found{solids, withoutCaps(others), isAnyCapped};
+    if (!walls.empty()) found.Sheets.AddMesh(withoutCaps(walls), false, nullptr);
     if (found.Solids.IsEmpty()) return found;
     SeparateTouchingSolids(found.Solids.Convert());  // caps may have joined some
-    if (!TurnOutwards(found.Solids, progress) || isContradictory) return found;
-    Mesh whole = mesh.Clone();
-    found.WereInsideOut = !TurnOddOnes(whole);  // with the walls, which may have held others the right way round
+    if (TurnOutwards(found.Solids, tolerance, progress) && !isContradictory) {
+        Mesh whole = mesh.Clone();
+        found.WereInsideOut = !TurnOddOnes(whole);  // with the walls, which may have held others the right way round
+    }
+    // Else they are where two solids touch.
+    if (!found.WereInsideOut && !leaves.empty()) found.Sheets.AddMesh(withoutCaps(leaves), false, nullptr);
     return found;
 }
 
