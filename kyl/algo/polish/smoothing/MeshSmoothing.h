@@ -54,7 +54,8 @@ public:
         std::optional<Unit::Radian> RefineMaxAngle =
             {};  // between neighbours' normals; sharp edges and slivers may stay above
         // Between normals, above which an edge is sharp and stays, also without refinement. Without a value, or with 0,
-        // only folds beyond 154 degrees are.
+        // only folds beyond 154 degrees are. Then a refinement takes coarse bodies for round: only a MaxDistance keeps
+        // a cone from swelling to a multiple of its volume.
         std::optional<Unit::Radian> RefineSharpEdgeAngle = {};
         // The refinement stops beyond it, and the mesh is decimated to half as many vertices, as far as MeshQuickReduce
         // can: one with borders may stay above.

@@ -96,6 +96,12 @@ TEST(MeshSmoothing, ThinPartsComeOutAlikeInAnySize) {
             EXPECT_TRUE(ResultInUnit(plate, unit, smooth) == ResultInUnit(plate, 1.0, smooth)) << unit;
 }
 
+TEST(MeshSmoothing, SmallPartsAreRefinedLikeLargeOnes) {
+    ExpectSameWhenSmall(Shapes::Sphere(1), [](const Mesh& part, double unit) {
+        return VerticesOf(Smoothed(part, {.Intensity = 0, .RefineDeviation = 1e-4 * unit}));
+    });
+}
+
 TEST(MeshSmoothing, TakesNoiseAwayAndKeepsTheVolumeOnRequest) {
     const Mesh noisy = NoisySphere(4, 0.005);
     EXPECT_LT(SpreadOfRadii(Smoothed(noisy, {.Intensity = 10})), SpreadOfRadii(noisy) / 3.0);

@@ -8,6 +8,7 @@
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/FlatTriangles_internal.h"
+#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/geometry/CubicEdge.h"
 
@@ -64,8 +65,8 @@ Shape ShapeOf(const Triangle& t, const iS3_ReorgInfoTri& record, double cosMax) 
 }
 
 // Nothing for an edge that stays whole.
-std::optional<GPointDouble> SplitPoint(const Triangle& t, int edge, const std::vector<Shape>& shapes,
-                                       double deviation) {
+std::optional<GPointDouble> SplitPoint(const Triangle& t, int edge, const std::vector<Shape>& shapes, double deviation,
+                                       double accuracy) {
     const Triangle* const n = t.Neighbor[edge];
     const Shape own = shapes[t.TableIndex], other = n ? shapes[n->TableIndex] : own;
     if (own == Shape::Excluded || other == Shape::Excluded) return {};
@@ -73,7 +74,7 @@ std::optional<GPointDouble> SplitPoint(const Triangle& t, int edge, const std::v
     if (!isBent && !(deviation >= 0.0)) return {};
 
     const double length = (t.Corner(NextCorner(edge)) - t.Corner(edge)).Length();
-    if (length < 2.0 * Math::Utility::s_AbsoluteAccuracy) return {};  // its halves would have none
+    if (length < 2.0 * accuracy) return {};  // its halves would have none
     GPointDouble middle;
     const double square = SquareBow(t, edge, &middle);
     if (middle.IsValid() && (isBent || square >= deviation * deviation)) return middle;
@@ -98,12 +99,13 @@ std::vector<EdgeSplitter::Origin> RefineTriangles(GPolyhedron& mesh, double cosM
         shapes[t.TableIndex] = ShapeOf(t, record, cosMax);
     });
 
+    const double accuracy = Data::Surface::Details::AccuracyWithin(mesh);
     EdgeSplitter splitter(mesh);
     for (Triangle* const t : mesh.Triangles) {
         for (int k = 0; k < 3 && iS3_ReorgInfoTri::Of(t); ++k) {
             if (!IsToBeJudged(*t, k)) continue;
             iS3_ReorgInfoTri::SetEdgeStateOnBothSides(*t, k, State::LeftWhole);  // halves get their own state
-            if (const auto point = SplitPoint(*t, k, shapes, deviation)) splitter.Add(*t, k, *point);
+            if (const auto point = SplitPoint(*t, k, shapes, deviation, accuracy)) splitter.Add(*t, k, *point);
         }
     }
     splitter.AvoidFolds(EdgeSplitter::Remedy::LeaveWhole);
