@@ -56,7 +56,8 @@ public:
     // a mesh with given normals is refined as a whole. Thousands of slivers around a vertex become twice as many
     // triangles, and that takes as much longer. The vertices of the reference come first, in their order; the others
     // follow. Where it is smooth, it may get other triangles, which lie on it to a five-hundredth of an edge. All that
-    // was measured counts, so a stray shows, too, unless DistMax keeps it out. Below 40 points, long edges stay.
+    // was measured counts, so a stray shows, too, unless DistMax keeps it out. Below 40 points, long edges stay. So few
+    // points, or some 150 around a ball, don't tell their spacing: then only triangles with points have values.
     //   iOffset           moves the surface of the reference along its normals
     //   DistMax           the greatest deviation that counts; 0: any. For a cloud the size of the offset is added.
     //                     With ProjMask_UseScores it is the greatest score, too, whatever the unit of the points
