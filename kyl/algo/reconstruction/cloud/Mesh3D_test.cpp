@@ -547,6 +547,29 @@ TEST(Mesh3D, GriddedBoxesAreClosed) {
     }
 }
 
+// Noise and rounding spread the points of a flat side over two or three levels, which passed for thin walls.
+TEST(Mesh3D, BoxesOfRoundedPointsAreClosed) {
+    const double size[] = {36.0, 26.0, 14.0};
+    for (const double step : {0.12, 0.15, 0.2, 0.28}) {
+        SCOPED_TRACE(step);
+        Random random(1);
+        Points points;
+        for (int axis = 0; axis < 3; ++axis) {
+            const int b = (axis + 1) % 3, c = (axis + 2) % 3;
+            for (double u = 0.5; u < size[b]; ++u)
+                for (double v = 0.5; v < size[c]; ++v)
+                    for (const double side : {0.0, size[axis]}) {
+                        GPointDouble p;
+                        p[axis] = side + 0.4 + random.Gaussian(0.06);
+                        p[b] = u + random.Number(-0.2, 0.2), p[c] = v + random.Number(-0.2, 0.2);
+                        for (int k = 0; k < 3; ++k) p[k] = std::round(p[k] / step) * step;
+                        points.push_back(p);
+                    }
+        }
+        ExpectSolid(MeshOf(points, 0.0));
+    }
+}
+
 // Without triangles across the corners of its bore.
 TEST(Mesh3D, ABoredBlockIsClosed) {
     Random random(1);

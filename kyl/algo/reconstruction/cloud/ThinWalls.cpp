@@ -261,10 +261,13 @@ std::vector<GVector3> FindSides(const Points& points, const Search& search, cons
 
 }  // namespace
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume,
+std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume, double noise,
                                                              const std::function<Thermometer*()>& startGauge,
                                                              Thermometer* onlyForStop) {
-    const auto isInWall = [](const TetraVertex& v) { return FindWall(PlacesLinked(v), Meshed).Clearness > VeryClear; };
+    // Rounded coordinates turn the noise of a flat face into layers as clear as those of a wall.
+    Kind kind = Meshed;
+    kind.LeastThickness = 3.0 * noise;
+    const auto isInWall = [&](const TetraVertex& v) { return FindWall(PlacesLinked(v), kind).Clearness > VeryClear; };
     if (!AreThereWalls(volume, isInWall, onlyForStop)) return {};
     Points places(volume.Vertices.size());
     for (std::size_t i = 0; i < places.size(); ++i) {
@@ -274,7 +277,7 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& v
         else
             places[i] = v.Position;
     }
-    return PairUp(volume, FindSides(places, Search(places, Meshed), Meshed, startGauge()));
+    return PairUp(volume, FindSides(places, Search(places, kind), kind, startGauge()));
 }
 
 std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& points, double noise,
