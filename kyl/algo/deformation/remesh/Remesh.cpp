@@ -117,21 +117,32 @@ void SizeBesideKeptEdges(Mesh& mesh, const Remesh::Input& iParam) {
         }
 }
 
-// Whether many edges are still far longer than wanted, after all of them have been halved.
-bool IsCoarse(const Mesh& mesh, const EdgeLengthInput& splits) {
-    constexpr double FarLonger = 2.0, Many = 0.1;  // than wanted; of the edges
-    std::size_t count = 0, longCount = 0;
+// The square of how many times as long as its limit an edge is, for each one that may be split.
+template <class Function>
+void ForEachExcess(const Mesh& mesh, const EdgeLengthInput& splits, const Function& function) {
     for (const Triangle* const t : mesh.GetTriangles()) {
         if (splits.UseSelection && !t->IsSelected()) continue;
         for (int k = 0; k < 3; ++k) {
             MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
-            if (!t->Neighbor[k]) continue;
-            ++count;
-            const double limit = FarLonger * FarLonger * SquaredLimit(splits, a, b, SplitAbove);
-            longCount += (b->Position - a->Position).SquareLength() > limit;
+            if (t->Neighbor[k])
+                function((b->Position - a->Position).SquareLength() / SquaredLimit(splits, a, b, SplitAbove));
         }
     }
+}
+
+// Whether many edges are still far longer than wanted, after all of them have been halved.
+bool IsCoarse(const Mesh& mesh, const EdgeLengthInput& splits) {
+    constexpr double FarLonger = 2.0, Many = 0.1;  // than wanted; of the edges
+    std::size_t count = 0, longCount = 0;
+    ForEachExcess(mesh, splits, [&](double square) { ++count, longCount += square > FarLonger * FarLonger; });
     return double(longCount) > Many * double(count);
+}
+
+// How often the longest edge must be halved.
+double CountHalvings(const Mesh& mesh, const EdgeLengthInput& splits) {
+    double most = 1.0;
+    ForEachExcess(mesh, splits, [&](double square) { most = std::max(most, square); });
+    return 0.5 * std::log2(most);
 }
 
 EdgeLengthInput LimitedTo(double limit, const Remesh::Input& iParam, Thermometer* gauge) {
@@ -220,6 +231,9 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     Thermometer* const iterating = stages.Next();
     using Counts = std::array<double, 2>;  // of the triangles, and of the splits
     Counts last{};
+    // A small part that is still too coarse hardly shows in the counts.
+    constexpr double Patient = 5.0;  // iterations
+    const double least = std::max(Patient, CountHalvings(mesh, LimitedTo(length * SplitAbove, input, nullptr)));
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
@@ -231,11 +245,10 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
             return ExitCode::BadTopology;
         }
         // Between lines that stay, the same edges are split and collapse over and over in the end.
-        constexpr double Hardly = 0.01;       // of the triangles
-        constexpr std::uint32_t Patient = 5;  // iterations
+        constexpr Counts Hardly{0.01, 0.1};
         const Counts counts{double(mesh.GetTriangleCount()), double(*splitCount)}, former = std::exchange(last, counts);
-        const auto isAsBefore = [&](std::size_t k) { return std::abs(counts[k] - former[k]) < Hardly * counts[0]; };
-        if (input.PreserveSharpEdges && i >= Patient && isAsBefore(0) && isAsBefore(1)) break;
+        const auto isAsBefore = [&](std::size_t k) { return std::abs(counts[k] - former[k]) <= Hardly[k] * counts[k]; };
+        if (input.PreserveSharpEdges && i >= least && isAsBefore(0) && isAsBefore(1)) break;
     }
     return ExitCode::Success;
 }

@@ -229,6 +229,22 @@ TEST(Remesh, BetweenSharpEdgesItComesToRest) {
         ASSERT_EQ(mesh.GetVertex(i).Position, later.GetVertex(i).Position);
 }
 
+TEST(Remesh, BetweenSharpEdgesALongBarGetsShortEdgesBesideFineSurface) {
+    const GPolyhedron fine = Shapes::GriddedCube(60, 60.0), bar = Shapes::Box({1.0, 1.0, 600.0}, 1, {-9.0, 0.0, 0.0});
+    const auto isOfBar = [](const GPointDouble& p) { return p.x < -1.0; };
+    for (const bool isSelected : {false, true}) {
+        Mesh both = Shapes::Together(fine, bar);
+        for (Triangle* const t : both.GetTriangles())
+            if (isSelected && !isOfBar(t->Corner(0))) t->Flags &= std::uint8_t(~Triangle::SelectedFlag);
+        const Mesh mesh = Remeshed(both, {.UseSelection = isSelected,
+                                          .IsProjectionNeeded = true,
+                                          .PreserveSharpEdges = true,
+                                          .TargetEdgeLength = 1.0,
+                                          .Iterations = 15});
+        EXPECT_EQ(ShareOfEdgesBetween(mesh, 0.5, 2.5, isOfBar), 1.0) << isSelected;
+    }
+}
+
 TEST(Remesh, CoarsePartsKeepTheirVolume) {
     for (const auto& [part, length] :
          {std::pair(Mesh(Shapes::Cylinder(1.0, 10.0, 6, 1)), 1.0), std::pair(Mesh(Shapes::Torus(5.0, 1.0, 8, 4)), 1.0),
