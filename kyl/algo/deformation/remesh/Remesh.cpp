@@ -245,9 +245,9 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
             return ExitCode::BadTopology;
         }
         // Between lines that stay, the same edges are split and collapse over and over in the end.
-        constexpr Counts Hardly{0.01, 0.1};
+        constexpr double Hardly = 0.01;  // of the triangles
         const Counts counts{double(mesh.GetTriangleCount()), double(*splitCount)}, former = std::exchange(last, counts);
-        const auto isAsBefore = [&](std::size_t k) { return std::abs(counts[k] - former[k]) <= Hardly[k] * counts[k]; };
+        const auto isAsBefore = [&](std::size_t k) { return std::abs(counts[k] - former[k]) <= Hardly * counts[0]; };
         if (input.PreserveSharpEdges && i >= least && isAsBefore(0) && isAsBefore(1)) break;
     }
     return ExitCode::Success;

@@ -241,7 +241,7 @@ TEST(Remesh, BetweenSharpEdgesALongBarGetsShortEdgesBesideFineSurface) {
                                           .PreserveSharpEdges = true,
                                           .TargetEdgeLength = 1.0,
                                           .Iterations = 15});
-        EXPECT_EQ(ShareOfEdgesBetween(mesh, 0.5, 2.5, isOfBar), 1.0) << isSelected;
+        EXPECT_EQ(ShareOfEdgesBetween(mesh, 0.5, 1.6, isOfBar), 1.0) << isSelected;
     }
 }
 
