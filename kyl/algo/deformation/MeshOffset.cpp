@@ -8,6 +8,7 @@
 
 #include "kyl/algo/deformation/MeshOffset_internal.h"
 #include "kyl/algo/intersection/IntersectionBetweenMeshes.h"
+#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
@@ -195,9 +196,17 @@ GPointDouble DestinationOf(const MeshVertex& v) {
     return record ? v.Position + static_cast<const iS3_InfoOffsetPoly*>(record)->Displacement : v.Position;
 }
 
+// A ball that shrinks by more than its radius comes out of its middle again, and none of its triangles turns over.
+std::size_t CountInsideOut(const Mesh& mesh) {
+    constexpr double Flat = 1e-8;  // of the piece's box
+    return std::size_t(std::ranges::count_if(MeshHealing::Details::FindPieces(mesh), [](const auto& piece) {
+        return piece.IsClosed && piece.Volume < -Flat * std::pow(piece.Box.GetMaxDimension(), 3);
+    }));
+}
+
 // Where a limb is thinner than the offset, what closes the gap of the removed vertices may run out through the surface.
 bool DoCross(const Mesh& offset, const Mesh& source, Thermometer* progress) {
-    if (offset.GetVertexCount() == source.GetVertexCount()) return false;
+    if (offset.GetTriangleCount() == source.GetTriangleCount()) return false;  // unused vertices always go
     StopGauge onlyForStop(progress);
     const auto [met, code] = Intersection::IntersectionBetweenMeshes::Compute(
         {.MeshA = offset, .MeshB = source.Clone(), .ProgressBar = &onlyForStop});
@@ -241,13 +250,16 @@ std::optional<Mesh> MeshOffsetInternal::OffsetPolyhedronWithoutAutoIntersection(
                                                                                 double offset, Thermometer* progress) {
     ProgressStages stages(progress, {2, 1, 2});
     stages.Next();
-    GPolyhedron copy(mesh.Convert(), false);
+    Mesh offsetMesh(GPolyhedron(mesh.Convert(), false));
+    GPolyhedron& copy = offsetMesh.Convert();
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy);
     copy.UpdateTriUsing();
+    const std::size_t insideOut = CountInsideOut(offsetMesh);
     AttachDisplacements(copy, alongNormals ? offset : -offset, stages.Next());
     if (GPolyhedron::RemoveInvertedTriangles(copy, DestinationOf, false, stages.Next()) != 0) return {};
     ThrowIfStopped(progress);  // the removal only asks while it has triangles to remove
-    return Mesh(std::move(copy));
+    if (CountInsideOut(offsetMesh) != insideOut) return {};
+    return offsetMesh;
 }
 
 Result<MeshOffset::Output, ExitCode> MeshOffset::Compute(const Input& iParam) {

@@ -97,12 +97,16 @@ TEST(MeshOffset, BodiesWithAcuteEdgesAreOffset) {
     const Mesh block(Shapes::Mapped(Shapes::Box({300, 20, 160}), [](const GPointDouble& p) {
         return GPointDouble(p.x + (p.x < 1.0 ? 0.6 * p.y : 0.0), p.y, p.z);
     }));
-    for (const bool isOutwards : {true, false}) {
-        const auto [output, code] = MeshOffset::Compute(
-            {.MeshToBeOffset = block, .Offset = 0.9, .AlongNormals = isOutwards, .WithoutAutoIntersection = true});
-        EXPECT_EQ(code, Success);
-        EXPECT_NEAR(output.OffsetMesh.ComputeVolume() / block.ComputeVolume(), isOutwards ? 1.09 : 0.91, 0.02);
-    }
+    auto [points, triangles] = Shapes::ToArrays(block.Convert());
+    points.push_back({1, 1, 1});
+    const Mesh withUnusedVertex(Shapes::FromArrays(points, triangles));
+    for (const Mesh& mesh : {block, withUnusedVertex})
+        for (const bool isOutwards : {true, false}) {
+            const auto [output, code] = MeshOffset::Compute(
+                {.MeshToBeOffset = mesh, .Offset = 0.9, .AlongNormals = isOutwards, .WithoutAutoIntersection = true});
+            EXPECT_EQ(code, Success);
+            EXPECT_NEAR(output.OffsetMesh.ComputeVolume() / block.ComputeVolume(), isOutwards ? 1.09 : 0.91, 0.02);
+        }
 }
 
 // Their sides pass through each other: what was left came out inside out, crossed itself, or lay flat on itself.
@@ -112,9 +116,13 @@ TEST(MeshOffset, RefusesBodiesThinnerThanTwiceTheOffset) {
         Mesh mesh;
         double offset;
     } cases[] = {
-        {"board", Shapes::Box({20, 20, 6}, 10), 4.0},  {"cube", Shapes::GriddedCube(10, 10), 6.0},
-        {"disc", Shapes::Cylinder(10, 5, 32, 4), 3.0}, {"ring", Shapes::Torus(20, 5, 48, 24), 6.0},
-        {"block", Shapes::Box({10, 10, 4}, 8), 4.0},   {"block to its middle", Shapes::Box({10, 10, 4}, 4), 2.0},
+        {"board", Shapes::Box({20, 20, 6}, 10), 4.0},
+        {"cube", Shapes::GriddedCube(10, 10), 6.0},
+        {"disc", Shapes::Cylinder(10, 5, 32, 4), 3.0},
+        {"ring", Shapes::Torus(20, 5, 48, 24), 6.0},
+        {"block", Shapes::Box({10, 10, 4}, 8), 4.0},
+        {"block to its middle", Shapes::Box({10, 10, 4}, 4), 2.0},
+        {"ball beside a block", Shapes::Together(Shapes::Cube(10), Shapes::Moved(Shapes::Sphere(2), {20, 0, 0})), 2.0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
