@@ -28,17 +28,6 @@ using Box = Partition::Cell<3>;
 
 namespace {
 
-// Around the triangles that the tree can hold: some files have corners at infinity.
-GBBox BoxOf(const Surface::GPolyhedron& mesh) {
-    Math::Algebra::GPointDouble low, high;
-    if (mesh.GetBoundingBox(low, high) == 0 && low.IsValid() && high.IsValid()) return GBBox(low, high);
-    GBBox box;
-    for (const Triangle* const t : mesh.Triangles)
-        if (TriangleTree::IsUsable(t))
-            for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
-    return box;
-}
-
 // The shift keeps the cells' borders away from round coordinates, where faces of constructed parts like to lie. What
 // lies on a border may be on its other side, by rounding, once the root has grown.
 Math::Algebra::GPointDouble ShiftedCenter(const GBBox& box, double side) {
@@ -115,7 +104,7 @@ void TriangleSearchOctree::InitFirstVoxel(const GBBox& box) {
     m_Root = new VoxOctree3D;
 }
 
-void TriangleSearchOctree::InitFirstVoxel(const GPolyhedron& mesh) { InitFirstVoxel(BoxOf(mesh)); }
+void TriangleSearchOctree::InitFirstVoxel(const GPolyhedron& mesh) { InitFirstVoxel(TriangleTree::BoxOf(mesh)); }
 
 void TriangleSearchOctree::GrowTo(const Triangle& t) {
     for (const MeshVertex* const v : t.Vertex) {
@@ -136,7 +125,7 @@ void TriangleSearchOctree::GrowTo(const Triangle& t) {
 
 int TriangleSearchOctree::Init(const GPolyhedron& mesh, Thermometer* progress, const short* stop) {
     const auto triangles = mesh.Triangles.begin();
-    return Init(Span<Triangle* const>(triangles, mesh.Triangles.size()), BoxOf(mesh), progress, stop);
+    return Init(Span<Triangle* const>(triangles, mesh.Triangles.size()), TriangleTree::BoxOf(mesh), progress, stop);
 }
 
 int TriangleSearchOctree::Init(Span<Triangle* const> triangles, const GBBox& box, Thermometer* progress,

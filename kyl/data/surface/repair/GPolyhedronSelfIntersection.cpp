@@ -35,7 +35,6 @@
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/data/surface/repair/NearbyPairs_internal.h"
 #include "kyl/data/surface/repair/PartedTriangles_internal.h"
-#include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -582,7 +581,8 @@ template <class Kept>
 Kept FindAllCrossings(const GPolyhedron& mesh, const Kept& none, General::Thermometer* progress) {
     using State = GPolyhedron::OptimStructState;
     const State state = mesh.GetOptimStructState();
-    const double accuracy = Details::AccuracyWithin(mesh);  // its octree may have grown beyond it
+    const GBBox box = TriangleTree::BoxOf(mesh);  // the octree may have grown beyond it
+    const double accuracy = Math::Utility::AccuracyWithin(box.GetMaxDimension(), box.GetCenter());
     if (state == State::None && Details::IsFullOfFans(mesh))
         return FindCrossings(mesh, nullptr, Surroundings(accuracy, mesh), none, progress);
     const bool hasOctree = state == State::Ready;

@@ -302,7 +302,10 @@ TEST(GPolyhedronSelfIntersection, SmallPartsCrossAsLargeOnesDo) {
         return corners;
     };
     EXPECT_TRUE(ResultInUnit(ball, 1.0 / 4096.0, crossing).empty());
-    ExpectSameWhenSmall(Shapes::Together(ball, Shapes::Moved(ball, {0.5, 0.3, 0.2})), crossing);
+    const GPolyhedron balls = Shapes::Together(ball, Shapes::Moved(ball, {0.5, 0.3, 0.2}));
+    ExpectSameWhenSmall(balls, crossing);
+    const GPolyhedron endless = Shapes::FromArrays({{0, 0, 5}, {1, 0, 5}, {INFINITY, 1, 5}}, {{0, 1, 2}});
+    ExpectSameWhenSmall(Shapes::Together(balls, endless), crossing);  // as in some files
 }
 
 // The search octree grows around what is edited, and doesn't shrink again.
