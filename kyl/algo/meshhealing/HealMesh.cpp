@@ -238,12 +238,12 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
     Thermometer asking(0.2, progress);
     // A piece tells by itself how it faces, and what of it is there for both sides. Once it is welded, it may have
     // edges and faces in common with others.
-    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(mesh.Convert());
-    const Mesh single = Details::WithoutBacks(oriented, tolerance, Details::BacksOf::Closed);
-    Mesh outwards = single;
-    if (std::ranges::all_of(Details::FindPieces(single), &Details::Piece::IsClosed)) {  // else one may have a cavity
-        outwards = single.Clone();
-        if (Details::TurnOutwards(outwards, tolerance, &asking)) outwards = single;
+    const Mesh single = Details::WithOneSide(mesh, tolerance);
+    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(single.Convert());
+    Mesh outwards = oriented;
+    if (std::ranges::all_of(Details::FindPieces(oriented), &Details::Piece::IsClosed)) {  // else one may have a cavity
+        outwards = oriented.Clone();
+        if (Details::TurnOutwards(outwards, tolerance, &asking)) outwards = oriented;
     }
     const Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces);
     auto [solids, sheets, haveCaps, wereInsideOut] = Details::TellApart(welded, tolerance, &asking);
@@ -254,7 +254,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
     Thermometer* const uniting = stages.Next();
     if (!solids.IsEmpty()) {
         healed = UniteSolids(solids, tolerance, uniting);
-        const bool didAllAgree = &single.Convert() == &mesh.Convert();  // else it is a copy, with some turned over
+        const bool didAllAgree = &oriented.Convert() == &mesh.Convert();  // else it is a copy, with some turned over
         if (wereInsideOut && didAllAgree)
             healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
         if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh, tolerance);

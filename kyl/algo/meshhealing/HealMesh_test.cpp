@@ -40,6 +40,17 @@ Mesh Healed(const Mesh& mesh, double tolerance) {
     return output.Mesh;
 }
 
+// With three vertices of its own for each triangle, as in an STL file.
+Arrays Loose(const Arrays& mesh) {
+    Arrays loose;
+    for (const Corners& corners : mesh.triangles) {
+        const auto first = unsigned(loose.points.size());
+        for (const unsigned corner : corners) loose.points.push_back(mesh.points[corner]);
+        loose.triangles.push_back({first, first + 1, first + 2});
+    }
+    return loose;
+}
+
 // With "T" for each duration.
 std::string LogOf(Engine::Input input, Engine::ExitCode expected, Engine::Output* output = nullptr) {
     std::ostringstream log;
@@ -498,6 +509,30 @@ TEST(HealMesh, UnitesABlockWithAnyOtherThatHasAFaceInCommonWithIt) {
             ExpectSolid(healed);
             EXPECT_NEAR(healed.ComputeVolume() / (unit * unit * unit), volume, 1e-6);
             EXPECT_NEAR(healed.ComputeSurface() / (unit * unit), surface, 1e-6);
+        }
+}
+
+// As modellers save them. A triangle may be turned over besides.
+TEST(HealMesh, UnitesBlocksThatAllHaveTwoSides) {
+    GPolyhedron ring;
+    for (int i = 0; i < 9; ++i)
+        if (i != 4) ring = Together(ring, Cube(1.0, {double(i % 3), double(i / 3), 0.0}));
+    const Arrays front = ToArrays(ring);
+    for (const bool isLoose : {false, true})
+        for (std::size_t turned = 0; turned <= front.triangles.size(); turned += 8) {
+            SCOPED_TRACE(testing::Message() << "loose: " << isLoose << ", turned: " << turned);
+            Arrays both = front;
+            both.triangles.clear();
+            for (std::size_t i = 0; i < front.triangles.size(); ++i) {
+                const auto [a, b, c] = front.triangles[i];
+                both.triangles.push_back(i == turned ? Corners{a, c, b} : Corners{a, b, c});
+                both.triangles.push_back({a, c, b});
+            }
+            if (isLoose) both = Loose(both);
+            const Mesh healed = Healed(FromArrays(both.points, both.triangles), 1e-6);
+            ExpectSolid(healed, 0);
+            EXPECT_NEAR(healed.ComputeVolume(), 8.0, 1e-9);
+            EXPECT_NEAR(healed.ComputeSurface(), 32.0, 1e-9);
         }
 }
 

@@ -69,6 +69,7 @@ struct Key {
     auto operator<=>(const Key&) const = default;
 };
 
+enum class BacksOf { Closed, All };
 enum class Layer : char { Only, Front, Back };
 
 // Two patches with the same border are a front and its back when they face opposite ways and hold nothing between them,
@@ -188,6 +189,12 @@ Indices FindFronts(const Mesh& mesh, double tolerance, BacksOf which = BacksOf::
         if (layers[t] != Layer::Back || (sheet.IsBetweenSolids && !sheet.EndsElsewhere)) kept.push_back(t);
     }
     return kept;
+}
+
+Mesh WithoutBacks(const Mesh& mesh, double tolerance, BacksOf which = BacksOf::All) {
+    if (mesh.IsEmpty()) return mesh;
+    const Indices fronts = FindFronts(mesh, tolerance, which);
+    return fronts.size() == mesh.GetTriangleCount() ? mesh : LinkedPartOf(mesh, fronts);
 }
 
 // ---- What is closed
@@ -362,13 +369,22 @@ bool TurnUnevenOnes(Mesh& mesh) {
     return wereThereAny;
 }
 
-// A sheet with two sides then has borders, and its holes get caps on both.
-void CutLinksToBacks(Mesh& mesh) {
-    for (Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k) {
-            const Triangle* const n = t->Neighbor[k];
-            if (n && std::ranges::is_permutation(t->Vertex, n->Vertex)) Data::Surface::CutLink(*t, k);
+// Where more than two triangles meet, a front and its back may be left over. No sheet ends there.
+void LinkSidesLeftOver(Mesh& mesh) {
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() <= 2) return;
+        const EdgeTable::Side* free = nullptr;
+        for (const EdgeTable::Side& side : sides) {
+            Triangle& t = mesh.GetTriangle(side.Owner);
+            if (t.Neighbor[side.Edge]) continue;
+            if (free) {
+                Triangle& other = mesh.GetTriangle(free->Owner);
+                t.Neighbor[side.Edge] = &other;
+                other.Neighbor[free->Edge] = &t;
+            }
+            free = free ? nullptr : &side;
         }
+    });
 }
 
 struct Divided {
@@ -404,10 +420,9 @@ Divided Divide(const Mesh& mesh, double tolerance) {
 
 }  // namespace
 
-Mesh WithoutBacks(const Mesh& mesh, double tolerance, BacksOf which) {
-    if (mesh.IsEmpty()) return mesh;
-    const Indices fronts = FindFronts(mesh, tolerance, which);
-    return fronts.size() == mesh.GetTriangleCount() ? mesh : LinkedPartOf(mesh, fronts);
+Mesh WithOneSide(const Mesh& mesh, double tolerance) {
+    Mesh even = mesh.Clone();
+    return WithoutBacks(TurnUnevenOnes(even) ? even : mesh, tolerance, BacksOf::Closed);
 }
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
@@ -417,7 +432,7 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     const bool isAnyTurned = wereUneven || Data::Surface::HasLinkRunningOneWay(once.Convert());
     Mesh capped = once.Clone();
     LinkAnew(capped);
-    CutLinksToBacks(capped);
+    LinkSidesLeftOver(capped);
     const bool isAnyCapped = AddCaps(capped, progress);
     const Indices fronts = FindFronts(capped, tolerance);
     const Mesh single = PartOf(capped, fronts);

@@ -13,10 +13,9 @@ struct SolidsAndSheets {
     bool WereInsideOut = false;  // all of them together: the triangles agreed on it
 };
 
-// Of sheets that have two sides, one stays: the mesh itself, if there are none. Walls between solids are there for
-// both.
-enum class BacksOf { Closed, All };
-Mesh WithoutBacks(const Mesh& mesh, double tolerance, BacksOf which = BacksOf::All);
+// Single triangles that are turned over come back, and of closed pieces that have two sides, one stays: its triangles
+// may face either way. The mesh itself, if there are neither.
+Mesh WithOneSide(const Mesh& mesh, double tolerance);
 
 // Of a welded mesh. What is there twice is in it once, but for walls between solids that touch. Throws
 // Exception::E_Escape after a stop.
