@@ -238,8 +238,9 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
     Thermometer asking(0.2, progress);
     // A piece tells by itself how it faces, and what of it is there for both sides. Once it is welded, it may have
     // edges and faces in common with others.
-    const Mesh single = Details::WithOneSide(mesh, tolerance);
-    const Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(single.Convert());
+    using Data::Surface::GPolyhedron2::OrientedAlike;
+    const Mesh single = Details::WithOneSide(OrientedAlike(mesh.Convert()), tolerance);
+    const Mesh oriented = OrientedAlike(single.Convert());  // what is left of two sides may face either way
     Mesh outwards = oriented;
     if (std::ranges::all_of(Details::FindPieces(oriented), &Details::Piece::IsClosed)) {  // else one may have a cavity
         outwards = oriented.Clone();

@@ -536,6 +536,21 @@ TEST(HealMesh, UnitesBlocksThatAllHaveTwoSides) {
         }
 }
 
+// The links tell that both are turned, though they agree with each other.
+TEST(HealMesh, UnitesBlocksThatHaveTwoSidesThoughNeighboursAreTurned) {
+    Arrays both = ToArrays(Together(GriddedCube(2), GriddedCube(2, 1.0, {1, 0, 0})));
+    const std::vector<Corners> front = both.triangles;
+    for (const auto& [a, b, c] : front) both.triangles.push_back({a, c, b});
+    for (std::size_t turned = 0; turned < front.size(); turned += 6) {
+        SCOPED_TRACE(turned);
+        Mesh mesh = FromArrays(both.points, both.triangles);
+        for (const std::size_t i : {turned, turned + 1}) mesh.GetTriangle(unsigned(i)).Invert(0);
+        const Mesh healed = Healed(mesh, 1e-6);
+        ExpectSolid(healed);
+        EXPECT_NEAR(healed.ComputeSurface(), 10.0, 1e-9);
+    }
+}
+
 // One that stands against a block, and one within the block there.
 TEST(HealMesh, UnitesBlocksOfWhichThreeFacesLieOnEachOther) {
     const GPolyhedron block = Together(GriddedCube(2, 2.0), Cube(1.0, {1, 0, 0}));
@@ -837,6 +852,15 @@ TEST(HealMesh, AShelfThatIsCutStaysInOnePiece) {
     std::vector<Corners> triangles;
     for (const auto& [a, b, c, d] : panels) triangles.insert(triangles.end(), {{a, b, c}, {a, c, d}});
     EXPECT_EQ(Healed(FromArrays(points, triangles), 1e-5).CountPieces(false), 2u);
+}
+
+TEST(HealMesh, ASheetFacesAsItsOnlyLargeTriangleDid) {
+    GPolyhedron sheet = FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {4, -1, 0}, {5, 5, 0}, {-1, 4, 0}},
+                                   {{0, 1, 2}, {1, 0, 3}, {2, 1, 4}, {0, 2, 5}});
+    sheet.Triangles[0]->Invert(0);
+    const Mesh healed = Healed(std::move(sheet), 1e-6);
+    EXPECT_EQ(healed.GetTriangleCount(), 4u);
+    for (const Triangle* const t : healed.GetTriangles()) EXPECT_LT(t->GetNormal(0).z, 0.0);
 }
 
 TEST(HealMesh, ASheetGoesStraightOnWhereAWallEndsHoweverItsTrianglesFace) {
