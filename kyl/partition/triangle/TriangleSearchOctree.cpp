@@ -275,3 +275,18 @@ bool TriangleSearchOctree::IsValid(Span<Triangle* const> triangles, Thermometer*
 }
 
 }  // namespace kyl::Data::Primitive
+
+namespace kyl::Partition::Octree3D {
+
+// Some files have corners at infinity.
+Data::Primitive::GBBox TriangleTree::BoxOf(const Data::Surface::GPolyhedron& mesh) {
+    GPointDouble low, high;
+    if (mesh.GetBoundingBox(low, high) == 0 && low.IsValid() && high.IsValid()) return {low, high};
+    Data::Primitive::GBBox box;
+    for (const Triangle* const t : mesh.Triangles)
+        if (IsUsable(t))
+            for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+    return box;
+}
+
+}  // namespace kyl::Partition::Octree3D

@@ -15,9 +15,7 @@
 #include <cmath>
 #include <functional>
 
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/Triangle.h"
-#include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/partition/Simd_internal.h"
 #include "kyl/partition/triangle/SurfaceSlab_internal.h"
 
@@ -135,17 +133,6 @@ TriangleTree::TriangleTree(const Box& root, double leafSize, const Limits& limit
 
 bool TriangleTree::IsUsable(const Triangle* t) {
     return t && std::all_of(t->Vertex, t->Vertex + 3, [](const MeshVertex* v) { return v && v->Position.IsValid(); });
-}
-
-// Some files have corners at infinity.
-Data::Primitive::GBBox TriangleTree::BoxOf(const Data::Surface::GPolyhedron& mesh) {
-    GPointDouble low, high;
-    if (mesh.GetBoundingBox(low, high) == 0 && low.IsValid() && high.IsValid()) return {low, high};
-    Data::Primitive::GBBox box;
-    for (const Triangle* const t : mesh.Triangles)
-        if (IsUsable(t))
-            for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
-    return box;
 }
 
 bool TriangleTree::Contains(const Box& cell, const Triangle& t) {

@@ -48,7 +48,7 @@ public:
 
     // A triangle with three corners at usable places; others stay out of the tree.
     static bool IsUsable(const Triangle* t);
-    static Data::Primitive::GBBox BoxOf(const Data::Surface::GPolyhedron& mesh);  // around the usable ones
+    static Data::Primitive::GBBox BoxOf(const Data::Surface::GPolyhedron& mesh);  // of these (TriangleSearchOctree.cpp)
     static bool Contains(const Box& cell, const Triangle& t);
 
     bool AreTooMany(std::span<Triangle* const> triangles, const Box& cell) const;
