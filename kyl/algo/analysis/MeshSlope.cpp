@@ -20,7 +20,7 @@ namespace {
 std::vector<bool> VerticesWithArea(const Mesh& mesh) {
     std::vector<bool> hasArea(mesh.GetVertexCount());
     for (const Triangle* const t : mesh.GetTriangles()) {
-        if (!t->GetNormal(0).IsValid()) continue;
+        if (!t->GetNormal(1).IsValid()) continue;
         for (const MeshVertex* const v : t->Vertex) hasArea[v->TableIndex] = true;
     }
     return hasArea;

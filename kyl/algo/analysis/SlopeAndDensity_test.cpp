@@ -91,6 +91,17 @@ TEST(Slope, JoinsSubsetsOfDifferentFrames) {
     EXPECT_NEAR(ValuesOf(cloud.Convert())[441 + MiddleOfRamp], 30 * Degree, 1e-5);
 }
 
+TEST(Slope, IsRightBesideAVertexThatIsNotFinite) {
+    for (const double strange : {std::numeric_limits<double>::quiet_NaN(), HUGE_VAL}) {
+        Mesh mesh = Ramp(30 * Degree);
+        mesh.GetVertex(MiddleOfRamp).Position.y = strange;
+        ASSERT_EQ(Slope(mesh), MeshSlope::ExitCode::Success);
+        Values expected(441, 30 * Degree);
+        expected[MiddleOfRamp] = None;
+        EXPECT_TRUE(AreNear(ValuesOf(mesh.Convert()), expected, 0.1 * Degree));
+    }
+}
+
 TEST(Slope, IsNoValueWithoutAPlane) {
     Clouds::Points cable;
     for (int i = 0; i < 20; ++i) cable.emplace_back(0.01 * i, 0.0, 0.0);

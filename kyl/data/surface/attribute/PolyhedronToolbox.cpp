@@ -57,9 +57,10 @@ void SetMeanNormal(MeshVertex& v, const TrianglesAround& around, const std::vect
     GVector3 sum;
     for (const Triangle* const t : around) {  // const: one that isn't stores its normal, and other threads read it
         const int corner = t->FindVertexIndex(&v);
-        if (corner < 0) continue;
+        const GVector3 normal = t->GetNormal(1);
+        if (corner < 0 || !normal.IsValid()) continue;  // another corner may not be finite
         const bool countsReversed = !isTurned.empty() && isTurned[t->TableIndex];
-        sum += (countsReversed ? -1.0 : 1.0) * AngleAt(*t, corner) * t->GetNormal(1);
+        sum += (countsReversed ? -1.0 : 1.0) * AngleAt(*t, corner) * normal;
     }
     const double length = sum.Length();
     v.SetCompressedNormal(length > RoundingError ? sum / length : AnyNormal, NormalKind::FromTriangles);
