@@ -147,6 +147,7 @@ Measure MeasureAlong(const GVector3& direction, bool isAutomatic, const Mesh& a,
     if (!direction.IsValid()) return {{}, ExitCode::UnexpectedError};
 
     auto [volume, isCut] = Details::IntegratePrisms(base, target, roles.Up, progress);
+    if (!std::isfinite(volume.Above + volume.Below)) return {{}, ExitCode::UnexpectedError};
     const bool isReversed = isAutomatic ? !isABase && !roles.AreOpposed : isABase != (Dot(roles.Up, direction) > 0.0);
     if (isReversed) std::swap(volume.Above, volume.Below);
     const ExitCode code = isCut || AreApart(*ofBase, *ofTarget) ? ExitCode::PartialResult

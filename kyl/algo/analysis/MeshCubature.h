@@ -34,8 +34,9 @@ struct MeshCubature {
     enum class ExitCode : std::uint32_t {
         Success = 0,
         EmptyMesh = 1,
-        NoFreeBorder = 3,     // the mesh that the other one is measured against is closed
-        UnexpectedError = 4,  // also when the user stops it, and without a direction that can be used
+        NoFreeBorder = 3,  // the mesh that the other one is measured against is closed
+        // Also when the user stops it, without a direction that can be used, and for a vertex that isn't finite.
+        UnexpectedError = 4,
         // With these two the volumes are given all the same.
         // The footprints differ. Or the borders have the same length and number of points, but lie apart: two surveys
         // on one grid get this, and their volumes are whole.

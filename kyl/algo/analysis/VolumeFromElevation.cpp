@@ -70,6 +70,7 @@ Result<VolumeFromElevation::Output, ExitCode> Run(const VolumeFromElevation::Inp
     VolumeFromElevation::Output output;
     for (const double level : iParam.Elevations) {
         const SidedVolume volume = VolumeAround(level, tops);
+        if (!std::isfinite(volume.Below + volume.Above)) return {{}, ExitCode::UnexpectedError};
         output.Volumes.emplace_back(std::abs(volume.Below), std::abs(volume.Above));
         progress.Progress(1.0, ProgressMode::Increment);
     }

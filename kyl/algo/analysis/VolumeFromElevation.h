@@ -31,7 +31,7 @@ struct VolumeFromElevation {
         EmptyMesh = 1,
         NoElevation = 2,
         NullDirection = 3,    // or one that isn't finite
-        UnexpectedError = 4,  // also when the user stops it
+        UnexpectedError = 4,  // also for a vertex that isn't finite, and when the user stops it
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };

@@ -183,6 +183,14 @@ TEST(MeshCubature, TellsWhatItCouldNotMeasure) {
     ExpectCubature({Level(3, 0.0), PyramidRoof(), Up, &gauge}, Code::UnexpectedError, 0.0, 0.0, 0.0);
 }
 
+TEST(Volumes, AreRefusedWithoutThePlaceOfAVertex) {
+    Mesh torn = Level(5, 1.0);
+    torn.GetVertex(14).Position.x = std::numeric_limits<double>::quiet_NaN();
+    EXPECT_EQ(VolumeFromElevation::Compute({torn, {0.5}}).ExitCode, VolumeFromElevation::ExitCode::UnexpectedError);
+    ExpectCubature({torn, Level(3, 0.0), Up}, Code::UnexpectedError, 0.0, 0.0, 0.0);
+    ExpectCubature({torn, Level(7, 0.0), Up}, Code::UnexpectedError, 0.0, 0.0, 0.0);
+}
+
 TEST(Volumes, HardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const double level = c.At(0, 0, 0.1).z;
