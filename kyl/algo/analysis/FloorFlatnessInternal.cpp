@@ -181,13 +181,15 @@ std::optional<Flatness> MeasureFlatness(std::span<const GPointDouble> points, do
         if (p.IsValid()) box.Update(p);
     const double radius = std::min(0.5 * rulerLength, std::numeric_limits<double>::max());
     const auto [columns, rows] = FloorFlatnessInternal::GetNumberOfCylinders(box, GVector3::ZDir, radius);
-    // Side by side, cylinders cover all up to the root of 3/4 of their radius. Where a floor ends farther out, another
-    // row of them measures what is left, and nothing else.
+    // Side by side, cylinders cover all up to the root of 3/4 of their radius, and the last one its own radius around.
+    // Where a floor ends farther out, another row of them measures what is left, and nothing else.
     const GVector3 size = box.GetDiagonal();
-    const auto endsBeyond = [&](double length, std::uint32_t count) {
-        return count > 0 && count < NoNode && length - (count - 1.0) * radius > std::sqrt(0.75) * radius;
+    const auto lengthBeyond = [&](double length, std::uint32_t count) {
+        return count > 0 && count < NoNode ? (length - (count - 1.0) * radius) / radius : 0.0;
     };
-    const std::uint32_t moreColumns = columns + endsBeyond(size.x, columns), moreRows = rows + endsBeyond(size.y, rows);
+    const double x = lengthBeyond(size.x, columns), y = lengthBeyond(size.y, rows), covered = std::sqrt(0.75);
+    const std::uint32_t moreColumns = columns + (x > covered || std::hypot(x, y) > 1.0),
+                        moreRows = rows + (y > covered);
     if (columns == 0 || std::uint64_t(moreColumns) * moreRows >= NoNode) return {};
     const bool isCovered = moreColumns == columns && moreRows == rows;
     ProgressStages stages(progress, {5.0, isCovered ? 0.0 : 1.0});

@@ -98,11 +98,14 @@ TEST(FloorFlatness, AgreesWithEveryCylinderFittedByItself) {
 }
 
 TEST(FloorFlatness, MeasuresAllOfAFloorThatEndsJustBeforeACylinder) {
-    Clouds::Points points;
-    for (int i = 0; i < 160 * 160; ++i) points.push_back({i % 160 * 0.05, i / 160 * 0.05, 0.0});  // up to 7.95
-    PointCloud cloud = Clouds::From(points);
-    ASSERT_EQ(Measure(cloud, 1.0), CloudCode::Success);
-    EXPECT_LT(std::ranges::max(ValuesOf(cloud.Convert())), 1e-6);
+    PointCloud cloud;
+    for (const int count : {159, 160}) {  // up to 7.9, where only the corner is bare, and up to 7.95
+        Clouds::Points points;
+        for (int i = 0; i < count * count; ++i) points.push_back({i % count * 0.05, i / count * 0.05, 0.0});
+        cloud = Clouds::From(points);
+        ASSERT_EQ(Measure(cloud, 1.0), CloudCode::Success);
+        EXPECT_LT(std::ranges::max(ValuesOf(cloud.Convert())), 1e-6);
+    }
 
     cloud.AddCloud(Clouds::From({{20, 20, 0}}));  // too far for any plane
     ASSERT_EQ(Measure(cloud, 1.0), CloudCode::Success);
