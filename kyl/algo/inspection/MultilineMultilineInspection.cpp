@@ -16,10 +16,13 @@ namespace {
 Output PairByIndex(const Input& iParam) {
     GMultiLine reference = iParam.ReferenceMultiline->Convert(), measured = iParam.MeasureMultiline->Convert();
     const unsigned count = reference.GetPointCount();
+    // The two ends of a closed polyline are one point, but those beside it tell which way it runs.
+    const unsigned start = reference.IsClosed() && measured.IsClosed() ? 1 : 0;
     const auto squareFromStart = [&](unsigned i) {
-        return (measured.GetPoint(i) - reference.GetPoint(0)).SquareLength();
+        return (measured.GetPoint(i) - reference.GetPoint(start)).SquareLength();
     };
-    if (squareFromStart(count - 1) < squareFromStart(0)) (iParam.ResultOnMeasure ? reference : measured).Reverse();
+    if (squareFromStart(count - 1 - start) < squareFromStart(start))
+        (iParam.ResultOnMeasure ? reference : measured).Reverse();
 
     Output output;
     GMultiLine& result = output.Multiline.Convert();

@@ -175,6 +175,12 @@ TEST(MultilineMultilineInspection, PairsByIndex) {
     EXPECT_EQ(readings[2].value, std::nullopt);
     ExpectNear(readings[0].vector, {0, 1, 0});
 
+    const Multiline ring = Arc(10, 40, 0, 2 * pi), turned = Arc(10.1, 40, 0, -2 * pi);
+    for (const bool onMeasure : {false, true})
+        for (const Reading& reading :
+             ReadingsOf(Inspected(ring, turned, {.ResultOnMeasure = onMeasure, .RatioTolerance = -1.0}).Multiline))
+            EXPECT_NEAR(reading.value.value_or(0.0), 0.1, 1e-6);
+
     const Multiline shorter{{0, 0, 0}, {1, 0, 0}};
     EXPECT_EQ(Inspect::Compute({.ReferenceMultiline = &reference, .MeasureMultiline = &shorter, .RatioTolerance = -1.0})
                   .ExitCode,
