@@ -18,6 +18,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/Outline_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/platform/Scope.h"
 #include "kyl/selection/GCompSelRect.h"
@@ -30,16 +31,21 @@ using std::numbers::pi;
 
 namespace {
 
+double EnlargementOf(const GFeature& feature, double size) {
+    return Math::Utility::EnlargementFor(Math::Utility::AccuracyWithin(size, feature.Center));
+}
+
 GPointDouble CentroidOf(const Triangle& t) { return (t.Corner(0) + t.Corner(1) + t.Corner(2)) * (1.0 / 3.0); }
 
 }  // namespace
 
-SurfaceGrid::SurfaceGrid(const FCone& cone, unsigned bands, unsigned around) : m_Feature(cone) {
+SurfaceGrid::SurfaceGrid(const FCone& cone, unsigned bands, unsigned around)
+    : m_Feature(cone), m_Enlargement(EnlargementOf(cone, std::max({cone.Length, cone.BaseRadius, cone.TopRadius}))) {
     for (unsigned i = 0; i <= bands; ++i) {
         const FCircle circle = cone.GetCircle(i == 0 ? 0.0 : double(i) / bands);
         if (AddRing(circle, around)) continue;
-        if (i == 0) m_StartPole = circle.Center;
-        if (i == bands) m_EndPole = circle.Center;
+        if (i == 0) m_StartPole = circle.Center * m_Enlargement;
+        if (i == bands) m_EndPole = circle.Center * m_Enlargement;
     }
     m_NormalAt = [&cone](const GPointDouble& p) {
         if (cone.Length == 0.0) return cone.Normal;
@@ -49,32 +55,35 @@ SurfaceGrid::SurfaceGrid(const FCone& cone, unsigned bands, unsigned around) : m
     };
 }
 
-SurfaceGrid::SurfaceGrid(const FSphere& sphere, unsigned bands, unsigned around) : m_Feature(sphere) {
+SurfaceGrid::SurfaceGrid(const FSphere& sphere, unsigned bands, unsigned around)
+    : m_Feature(sphere), m_Enlargement(EnlargementOf(sphere, sphere.Radius)) {
     const GVector3 up = sphere.Radius * GVector3::ZDir;
     for (unsigned i = 1; i < bands; ++i) {
         const double angle = i * pi / bands;
         AddRing({sphere.Center - std::cos(angle) * up, GVector3::ZDir, sphere.Radius * std::sin(angle)}, around);
     }
-    m_StartPole = sphere.Center - up;
-    m_EndPole = sphere.Center + up;
+    m_StartPole = (sphere.Center - up) * m_Enlargement;
+    m_EndPole = (sphere.Center + up) * m_Enlargement;
     m_NormalAt = [&sphere](const GPointDouble& p) { return (p - sphere.Center) / sphere.Radius; };
 }
 
 SurfaceGrid::SurfaceGrid(const FPlane& plane, Lines direction, unsigned lineCount, unsigned pointsPerLine)
-    : m_Feature(plane), m_Lines(lineCount) {
+    : m_Feature(plane), m_Enlargement(EnlargementOf(plane, std::max(plane.Length, plane.Width))), m_Lines(lineCount) {
     GVector3 along = plane.Length * plane.XDir, across = plane.Width * plane.YDir;
     if (direction == Lines::AlongY) std::swap(along, across);
     for (unsigned i = 0; i < lineCount; ++i) {
         const GVector3 middle = (i / (lineCount - 1.0) - 0.5) * across;
         for (unsigned k = 0; k < pointsPerLine; ++k) {
-            m_Lines[i].InsertBack(plane.Center + (middle + (k / (pointsPerLine - 1.0) - 0.5) * along), 0.0);
+            const GPointDouble p = plane.Center + (middle + (k / (pointsPerLine - 1.0) - 0.5) * along);
+            m_Lines[i].InsertBack(p * m_Enlargement, 0.0);
         }
     }
     m_NormalAt = [&plane](const GPointDouble&) { return plane.Normal; };
 }
 
-bool SurfaceGrid::AddRing(const FCircle& circle, unsigned around) {
+bool SurfaceGrid::AddRing(FCircle circle, unsigned around) {
     using Algo::Feature::DiscretizeToMultiline;
+    if (m_Enlargement != 1.0) circle *= Math::Utility::EnlargedBy(m_Enlargement);
     Line::Multiline ring = DiscretizeToMultiline::Compute({.Feature = &circle, .NumberOfPoints = around + 1}).Output;
     const bool isWhole = ring.GetPointCount() == around + 1;
     if (isWhole) m_Lines.push_back(std::move(ring));
@@ -85,6 +94,7 @@ Surface::Mesh SurfaceGrid::ToMesh() const {
     using Algo::Reconstruction::MeshFromMultilines;
     Surface::Mesh mesh = MeshFromMultilines::Compute({m_Lines, false, m_StartPole, m_EndPole}).Output.OutputMesh;
     if (mesh.IsEmpty()) return mesh;
+    if (m_Enlargement != 1.0) mesh.Transform(Math::Utility::EnlargedBy(1.0 / m_Enlargement));
 
     // The normals decide, not the volume: a flat ring has none.
     const Triangle& first = mesh.GetTriangle(0);
@@ -101,11 +111,13 @@ Surface::Mesh SurfaceGrid::ToMesh() const {
 short SurfaceGrid::Fill(Surface::Mesh* mesh, Cloud::PointCloud* cloud) const {
     if (m_Lines.empty()) return NoGrid;
     if (cloud) {
-        for (const Line::Multiline& line : m_Lines) cloud->Convert() += line;
-        if (m_Feature.Type == GFeatureType::Sphere) {
-            cloud->AddPoint(*m_StartPole);
-            cloud->AddPoint(*m_EndPole);
+        for (const Line::Multiline& line : m_Lines) {
+            Line::Multiline inPlace = line.Clone();
+            inPlace.Transform(Math::Utility::EnlargedBy(1.0 / m_Enlargement));
+            cloud->Convert() += inPlace;
         }
+        if (m_Feature.Type == GFeatureType::Sphere)
+            for (const auto& pole : {m_StartPole, m_EndPole}) cloud->AddPoint(*pole * (1.0 / m_Enlargement));
         return 0;
     }
     mesh->Convert() = std::move(ToMesh().Convert());  // other handles of the mesh see it too

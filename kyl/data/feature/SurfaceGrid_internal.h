@@ -39,9 +39,10 @@ private:
     using GPointDouble = Math::Algebra::GPointDouble;
 
     // False for one so small that its points fall together, as near a tip: it is left out.
-    bool AddRing(const FCircle& circle, unsigned around);
+    bool AddRing(FCircle circle, unsigned around);
 
     const GFeature& m_Feature;
+    const double m_Enlargement;  // of the points here: polylines and meshes only know the absolute accuracy
     std::vector<Line::Multiline> m_Lines;
     std::optional<GPointDouble> m_StartPole, m_EndPole;
     std::function<Math::Algebra::GVector3(const GPointDouble&)> m_NormalAt;  // outwards

@@ -101,7 +101,24 @@ TEST(Surfaces, PointsAndTriangles) {
     EXPECT_EQ(resultOf(FCylinder(Origin, Axis, 1, 0), -1), 2);
     EXPECT_EQ(resultOf(FCone(), -1), 2);
     EXPECT_EQ(resultOf(FSphere(), -1), 2);
-    EXPECT_EQ(resultOf(FSphere(Origin, 1e-4), -1), 2);  // its points fall together
+}
+
+// Their points lie closer than the absolute accuracy. A cone came without its narrow end.
+TEST(Surfaces, SmallPartsInMetres) {
+    const FPlane plane(Origin, Axis, {1, 0, 0}, 1e-3, 4e-4);
+    const FCylinder cylinder(Origin, Axis, 1e-4, 1e-3);
+    const FCone cone(Origin, Axis, 1e-3, 3e-4, 2e-3);
+    const FSphere sphere(Origin, 1e-4);
+    for (const GFeature* const feature : std::initializer_list<const GFeature*>{&plane, &cylinder, &cone, &sphere}) {
+        SCOPED_TRACE(int(feature->Type));
+        Surface::Mesh mesh;
+        double step = -1.0;
+        EXPECT_EQ(feature->DiscretGet(nullptr, &mesh, nullptr, nullptr, nullptr, &step, nullptr), 0);
+        EXPECT_NEAR(mesh.ComputeSurface() / feature->GetSurface(), 1.0, 0.01);
+        const Cloud::PointCloud cloud = PointsOn(*feature, -1.0);
+        EXPECT_EQ(cloud.GetPointCount(), mesh.GetVertexCount());
+        EXPECT_NEAR(cloud.ComputeMaxDimension() / mesh.ComputeMaxDimension(), 1.0, 1e-3);
+    }
 }
 
 TEST(Surfaces, AFineDeviationOfASphereTakesWhatItNeeds) {
