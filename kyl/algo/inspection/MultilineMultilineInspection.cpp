@@ -16,12 +16,13 @@ namespace {
 Output PairByIndex(const Input& iParam) {
     GMultiLine reference = iParam.ReferenceMultiline->Convert(), measured = iParam.MeasureMultiline->Convert();
     const unsigned count = reference.GetPointCount();
-    // The two ends of a closed polyline are one point, but those beside it tell which way it runs.
-    const unsigned start = reference.IsClosed() && measured.IsClosed() ? 1 : 0;
-    const auto squareFromStart = [&](unsigned i) {
-        return (measured.GetPoint(i) - reference.GetPoint(start)).SquareLength();
+    // The ends of a closed polyline are one point. A quarter of the way on, it tells which way it runs, also where the
+    // two don't begin exactly abreast.
+    const unsigned probe = reference.IsClosed() && measured.IsClosed() ? count / 4 : 0;
+    const auto squareFromProbe = [&](unsigned i) {
+        return (measured.GetPoint(i) - reference.GetPoint(probe)).SquareLength();
     };
-    if (squareFromStart(count - 1 - start) < squareFromStart(start))
+    if (squareFromProbe(count - 1 - probe) < squareFromProbe(probe))
         (iParam.ResultOnMeasure ? reference : measured).Reverse();
 
     Output output;

@@ -175,11 +175,17 @@ TEST(MultilineMultilineInspection, PairsByIndex) {
     EXPECT_EQ(readings[2].value, std::nullopt);
     ExpectNear(readings[0].vector, {0, 1, 0});
 
-    const Multiline ring = Arc(10, 40, 0, 2 * pi), turned = Arc(10.1, 40, 0, -2 * pi);
-    for (const bool onMeasure : {false, true})
-        for (const Reading& reading :
-             ReadingsOf(Inspected(ring, turned, {.ResultOnMeasure = onMeasure, .RatioTolerance = -1.0}).Multiline))
-            EXPECT_NEAR(reading.value.value_or(0.0), 0.1, 1e-6);
+    const Multiline ring = Arc(10, 40, 0, 2 * pi);
+    for (const double sweep : {2 * pi, -2 * pi}) {
+        for (const double start : {0.0, 0.3}) {  // up to two points on
+            const double distance = std::hypot(10.1 - 10 * std::cos(start), 10 * std::sin(start));
+            const Multiline turned = Arc(10.1, 40, std::copysign(start, sweep), sweep);
+            for (const bool onMeasure : {false, true})
+                for (const Reading& reading : ReadingsOf(
+                         Inspected(ring, turned, {.ResultOnMeasure = onMeasure, .RatioTolerance = -1.0}).Multiline))
+                    EXPECT_NEAR(reading.value.value_or(0.0), distance, 1e-6);
+        }
+    }
 
     const Multiline shorter{{0, 0, 0}, {1, 0, 0}};
     EXPECT_EQ(Inspect::Compute({.ReferenceMultiline = &reference, .MeasureMultiline = &shorter, .RatioTolerance = -1.0})
