@@ -124,7 +124,8 @@ Mesh MakeMesh(const PointCloud& cloud, double distance, double deviation) {
 // The mesh of a coloured scan has the colour of the nearest point at each vertex. STL and GLB files can't hold them.
 void TakeColours(const PointCloud& cloud, Mesh& mesh) {
     using kyl::Data::Surface::GPolyhedron;
-    if (cloud.Convert().GetType() != GCloud::RgbColor) return;
+    const int type = cloud.Convert().GetType();
+    if (type != GCloud::RgbColor && type != GCloud::Intensity) return;  // the latter stand beside colours
     PointCloud coloured = cloud;
     kyl::Collection::TableSimpleOf<GCloud> clouds;
     clouds.Add(&coloured.Convert());

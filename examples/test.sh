@@ -46,6 +46,9 @@ awk 'BEGIN { print "ncols 20\nnrows 20\nxllcorner 0\nyllcorner 0\ncellsize 1"
 expect 0 '^400 points became 7[0-9]{2} triangles' mesh_cloud raster.asc raster.stl
 awk 'BEGIN { for (i = 0; i < 400; i++) print i % 20, int(i / 20), sin(i % 20 / 5) }' >columns.asc
 expect 0 '^400 points became 7[0-9]{2} triangles' mesh_cloud columns.asc columns.stl
+awk 'BEGIN { print 400; for (i = 0; i < 400; i++) print i % 20, int(i / 20), sin(i % 20 / 5), i, 200, 90, 30 }' >lit.pts
+expect 0 '^Colouring' mesh_cloud lit.pts lit.ply # intensities stand beside the colours
+expect 0 '^property uchar red' grep -a '^property' lit.ply
 awk 'BEGIN { print "TEXT/OUTFIL" } { print "/", $0, 0, 0, 1 }' columns.asc >probed.dmo
 expect 0 '^400 points became 7[0-9]{2} triangles' mesh_cloud probed.dmo probed.stl
 
