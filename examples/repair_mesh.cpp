@@ -28,7 +28,7 @@ using namespace kyl::Examples;
 namespace {
 
 const std::string Usage = "usage: repair_mesh [INPUT OUTPUT [TRIANGLES]]\n  INPUT      a mesh: " + MeshesRead +
-                          "\n  OUTPUT     the repaired one, without colours and textures: " + MeshesWritten + R"(
+                          "\n  OUTPUT     the repaired one: " + MeshesWritten + R"(
   TRIANGLES  how many it may have; without a number it isn't reduced
 Without files, a sample is written into the current folder, and repaired.)";
 
