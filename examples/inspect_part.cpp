@@ -33,7 +33,7 @@ const std::string Usage = "usage: inspect_part [SCAN MODEL OUTPUT]\n  SCAN    a 
                           "\n  MODEL   a mesh in the same unit: " + MeshesRead +
                           "\n  OUTPUT  the scan on the model, blue below its surface and red above: " + CloudsWritten +
                           R"(
-A scan of the whole part may lie anywhere; that of a piece must lie roughly in its place.
+A scan of the whole part may lie anywhere; but that of a piece, a plate or a wheel must lie roughly in its place.
 Without files, a sample is written into the current folder, and inspected.)";
 
 struct Deviation {

@@ -73,7 +73,8 @@ public:
         };
     };
     // A start for BestFitCompute, found by the boxes and the principal axes: so both must show about the same part of a
-    // shape, and that must have axes. The best of the poses tried, however poor. oMatrix is written only when Done.
+    // shape, and that must have axes. The best of the poses tried, however poor: details don't count, so plates and
+    // wheels often come out turned over or around. oMatrix is written only when Done.
     static short BestFitInertia(Matrix3x4& oMatrix, const Data::GComp& iReference, const Data::GComp& iMoving,
                                 Thermometer* iProgress);
     struct Details {

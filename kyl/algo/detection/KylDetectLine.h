@@ -7,7 +7,7 @@
 //     }
 //     detector.ValidateCurrentLine(true, false, false, lines);
 //
-// In meshes from CAD, take AnyConvexity with the option SharpAndStraight.
+// In meshes from CAD, take AnyConvexity with both options.
 //
 // The current line has nodes, and between them pieces: cheapest paths along edges, through candidate vertices. A piece
 // claims its vertices and a band around them, and a validated line its vertices; later paths go around both. The

@@ -44,7 +44,7 @@ namespace kyl::Algo::Reconstruction {
 enum class EHoleOption : std::uint32_t {
     KeepHoles = 0,             // only the smallest are filled, of up to 5 edges; no triangles cut off their corners
     FillInsideHoles = 1,       // all but the largest of each piece
-    CreateWaterTightMesh = 2,  // all
+    CreateWaterTightMesh = 2,  // all; very rarely one stays, as Mesh::IsClosed tells
 };
 
 // What becomes of the noise of a cloud of 1,000 points or more. Smoothing moves each point onto a smooth surface

@@ -12,8 +12,9 @@
 // of them. Each contour that is measured needs its master point, and the code MD a nominal element besides, which may
 // be empty: SetNominal(FContour()). FContour tells what the five codes measure.
 //
-// Lengths are in millimetres. The default parameters suit a scanner's noise of up to 0.03 at a spacing of 0.1. Noisier
-// sections are smoothed more, which costs accuracy; one that stays rippled, or runs back over itself, is refused.
+// Lengths are in millimetres. The default parameters suit a scanner's noise of up to 0.03 at a spacing of 0.1; beside
+// tight bends, smoothing makes gaps and flushes up to 0.03 too small. Noisier sections are smoothed more, which costs
+// accuracy; one that stays rippled, or runs back over itself, is refused.
 #pragma once
 
 #include "kyl/data/feature/measured/MFeature.h"
