@@ -65,6 +65,9 @@ ByNumber::ExitCode RunByNumber(const ByNumber::Input& iParam, Multiline& line) {
     return ByNumber::ExitCode::Success;
 }
 
+// In pieces. Without it, a second call would cut some of those that the first one made.
+constexpr double Rounding = 1e-6;
+
 ByLength::ExitCode RunByLength(const ByLength::Input& iParam, Multiline& line) {
     DebugTool::Dump().Multiline("ResampleMultilineBySegmentLength_MultilineBefore", line);
     const double longest = iParam.MaxSegmentLength;
@@ -77,7 +80,7 @@ ByLength::ExitCode RunByLength(const ByLength::Input& iParam, Multiline& line) {
     GMultiLine result{line.GetFirstPoint()};
     for (unsigned i = 1; i < line.GetPointCount(); ++i) {
         const GVector3 segment = line[i] - line[i - 1];
-        const auto pieces = unsigned(std::ceil(segment.Length() / longest));
+        const auto pieces = unsigned(std::ceil(segment.Length() / longest - Rounding));
         for (unsigned k = 1; k < pieces; ++k) result.InsertLast(line[i - 1] + double(k) / pieces * segment, 0.0);
         result.InsertLast(line[i], 0.0);
         progress.Progress(1, ProgressMode::Increment);

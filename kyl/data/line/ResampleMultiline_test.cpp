@@ -54,6 +54,14 @@ TEST(ResampleMultiline, BySegmentLength) {
     EXPECT_EQ(ByLength::Compute({0.0}, inOut), ByLength::ExitCode::InvalidSegmentLength);
     EXPECT_EQ(ByLength::Compute({1.0}, inOut), ByLength::ExitCode::Success);
     ExpectPoints(line, {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {1, 2, 0}, {1, 2, 0.8}, {1, 2, 1.6}, {1, 2, 2.4}});
+
+    // By rounding, 2.1 is more than three times 0.7, and so is a piece of it than 0.7.
+    Multiline rounded{{0, 0, 0}, {2.1, 0, 0}};
+    ByLength::InOut again{rounded};
+    for (int call = 0; call < 2; ++call) {
+        ByLength::Compute({0.7}, again);
+        ExpectPoints(rounded, {{0, 0, 0}, {0.7, 0, 0}, {1.4, 0, 0}, {2.1, 0, 0}});
+    }
 }
 
 }  // namespace
