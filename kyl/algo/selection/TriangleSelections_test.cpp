@@ -74,7 +74,7 @@ TEST(SelectTrianglesAlongDirection, TakesTheFacesOfACubeWithinTheAngle) {
     EXPECT_EQ(Sorted<AlongDirection>({cube, Up * 7.0, 0.0}), Where(cube, [](auto& t) { return CenterOf(t).z > 0.9; }));
     EXPECT_EQ(Sorted<AlongDirection>({cube, Up, 1.5, true}), Where(cube, topAndBottom));
     EXPECT_EQ(Sorted<AlongDirection>({cube, Up, 1.6}).size(), 10u);
-    EXPECT_EQ(Sorted<AlongDirection>({cube, Up, pi}).size(), 12u);
+    for (const double any : {pi, 4.0, 2 * pi}) EXPECT_EQ(Sorted<AlongDirection>({cube, Up, any}).size(), 12u);
     EXPECT_EQ(Sorted<AlongDirection>({cube, Up, NAN}).size(), 0u);
 }
 
