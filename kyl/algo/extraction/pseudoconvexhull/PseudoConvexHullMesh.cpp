@@ -27,7 +27,8 @@ constexpr double LeastOffset = 1e-5;  // of the mesh's size
 Result<PseudoConvexHullMesh::Output, ExitCode> Run(const PseudoConvexHullMesh::Input& iParam) {
     DebugTool::Dump().Mesh("PseudoConvexHullFromMesh_inputMesh", iParam.Mesh);
     Thermometer progress(1.0, iParam.ProgressBar);
-    if (!Details::AreSizesValid(iParam.Alpha, iParam.Offset)) return {{}, ExitCode::InvalidParameters};
+    const bool isEndless = iParam.Alpha == 0.0 && iParam.MaxNumberOfFaces == 0;
+    if (isEndless || !Details::AreSizesValid(iParam.Alpha, iParam.Offset)) return {{}, ExitCode::InvalidParameters};
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.Mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait)) return {{}, ExitCode::MissingSpaceTree};
 

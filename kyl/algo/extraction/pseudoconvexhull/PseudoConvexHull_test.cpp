@@ -206,6 +206,7 @@ TEST(PseudoConvexHull, RefusalsAndStop) {
     }
     EXPECT_EQ(OfCloud::Compute({cloud, 1.0, 1.0, 1.0001}).ExitCode, OfCloud::ExitCode::InvalidParameters);
     EXPECT_EQ(OfMesh::Compute({cube, 1.0, 1.0}).ExitCode, OfMesh::ExitCode::MissingSpaceTree);
+    EXPECT_EQ(OfMesh::Compute({WithTree(cube), 0.0}).ExitCode, OfMesh::ExitCode::InvalidParameters);  // has no end
 
     const HandledExceptions handled;
     StoppingGauge gauge(0.1);
