@@ -350,15 +350,14 @@ std::optional<Wings> FindWings(const Triangle& t, int edge, const GVector3& line
     return wings;
 }
 
-bool LieOnEachOther(const GVector3& a, const GVector3& b) {
-    constexpr double SmallestAngle = 1e-5;  // radians
-    return Dot(a, b) > 0.0 && Cross(a, b).Length() <= SmallestAngle * std::max(a.Length(), b.Length());
-}
-
-bool TakeTurns(const Wings& a, const Wings& b, const GVector3& line) {
+bool TakeTurns(const Wings& a, const Wings& b, const GVector3& line, double accuracy) {
+    // Whether the end of the shorter wing is no farther than the accuracy from the other one, or its continuation.
+    const auto lieOnEachOther = [accuracy](const GVector3& v, const GVector3& w) {
+        return Dot(v, w) > 0.0 && Cross(v, w).Length() <= accuracy * std::max(v.Length(), w.Length());
+    };
     // Faces that lie on each other: solids overlap if these look the same way, and else they touch.
-    if (LieOnEachOther(a[0], b[0]) || LieOnEachOther(a[1], b[1])) return true;
-    if (LieOnEachOther(a[0], b[1]) || LieOnEachOther(a[1], b[0])) return false;
+    if (lieOnEachOther(a[0], b[0]) || lieOnEachOther(a[1], b[1])) return true;
+    if (lieOnEachOther(a[0], b[1]) || lieOnEachOther(a[1], b[0])) return false;
     const auto angleTo = [&](const GVector3& wing) {
         const double angle = std::atan2(Dot(Cross(a[0], wing), line), Dot(a[0], wing));
         return angle < 0.0 ? angle + 2.0 * std::numbers::pi : angle;
@@ -381,7 +380,7 @@ bool DoCross(const Triangle& a, const Triangle& b, const GPointDouble* ends, con
     const GVector3 line = (a.Corner(NextCorner(edgeOfA)) - a.Corner(edgeOfA)).Normalized();
     const std::optional<Wings> wingsOfA = FindWings(a, edgeOfA, line, accuracy);
     const std::optional<Wings> wingsOfB = FindWings(b, edgeOfB, line, accuracy);
-    return wingsOfA && wingsOfB && TakeTurns(*wingsOfA, *wingsOfB, line);
+    return wingsOfA && wingsOfB && TakeTurns(*wingsOfA, *wingsOfB, line, accuracy);
 }
 
 // ---- The pairs of a leaf

@@ -323,9 +323,9 @@ TEST(GPolyhedronSelfIntersection, ShallowCrossingsAreFoundWhereverTheMeshHasBeen
 
 // Something stands on the edge from (1, 1, 0) to (2, 1, 0), which lies within a floor.
 TEST(GPolyhedronSelfIntersection, TouchingIsNoCrossing) {
-    const std::vector<GPointDouble> points = {{0, 0, 0}, {4, 0, 0},  {0, 4, 0}, {1, 1, 0}, {2, 1, 0},
-                                              {1, 1, 1}, {1, 1, -1}, {1, 2, 1}, {1, 1, 0}, {2, 1, 0},
-                                              {1, 2, 0}, {1, 0, 0},  {1, 0, 1}};
+    const std::vector<GPointDouble> points = {{0, 0, 0}, {4, 0, 0},  {0, 4, 0}, {1, 1, 0},   {2, 1, 0},
+                                              {1, 1, 1}, {1, 1, -1}, {1, 2, 1}, {1, 1, 0},   {2, 1, 0},
+                                              {1, 2, 0}, {1, 0, 0},  {1, 0, 1}, {1, 2, 1e-3}};
     const struct {
         const char* what;
         std::vector<Shapes::Corners> triangles;
@@ -340,12 +340,15 @@ TEST(GPolyhedronSelfIntersection, TouchingIsNoCrossing) {
         {"two loose triangles", {{8, 9, 10}, {3, 4, 5}}, false},
         {"edge on edge", {{8, 9, 10}, {9, 8, 11}, {3, 4, 12}, {4, 3, 7}}, false},
         {"edge through edge", {{8, 9, 10}, {9, 8, 11}, {3, 4, 5}, {4, 3, 6}}, true},
+        {"the same at a slight angle", {{8, 9, 10}, {9, 8, 11}, {4, 3, 13}, {3, 4, 6}}, true},
     };
     const GPolyhedron slivers = Shapes::Moved(DiscOfSlivers(500), {0, 0, 50});  // among these it is searched otherwise
     for (const auto& [what, triangles, crosses] : cases) {
         GPolyhedron mesh = Shapes::FromArrays(points, triangles);
         EXPECT_EQ(mesh.HasSelfIntersection(nullptr, nullptr), crosses) << what;
         EXPECT_EQ(Shapes::Together(mesh, slivers).HasSelfIntersection(nullptr, nullptr), crosses) << what;
+        const GPolyhedron small = Shapes::Mapped(mesh, [](const GPointDouble& p) { return p * (1.0 / 4096.0); });
+        EXPECT_EQ(small.HasSelfIntersection(nullptr, nullptr), crosses) << what << ", small";
         Matrix3x4 motion;
         motion.InitRot(GPointDouble(5, 6, 7), GVector3(1, 2, 3), 40.0, 1);
         mesh *= motion;
