@@ -3,6 +3,7 @@
 #include "kyl/algo/deformation/MeshOffset.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
@@ -204,12 +206,24 @@ std::size_t CountInsideOut(const Mesh& mesh) {
     }));
 }
 
-// Where a limb is thinner than the offset, what closes the gap of the removed vertices may run out through the surface.
-bool DoCross(const Mesh& offset, const Mesh& source, Thermometer* progress) {
-    if (offset.GetTriangleCount() == source.GetTriangleCount()) return false;  // unused vertices always go
+using Corners = std::array<const MeshVertex*, 3>;
+
+Corners CornersOf(const Triangle& t) {
+    Corners corners{t.Vertex[0], t.Vertex[1], t.Vertex[2]};
+    std::ranges::sort(corners);
+    return corners;
+}
+
+// Where a limb is thinner than the offset, what closes the gaps of removed vertices may run out through the surface.
+// All other triangles, whose corners are among the former ones, only cut it at acute edges.
+bool DoCross(const GPolyhedron& offset, const std::vector<Corners>& former, const Mesh& source, Thermometer* progress) {
+    std::vector<Triangle*> closing;
+    for (Triangle* const t : offset.Triangles)
+        if (!std::ranges::binary_search(former, CornersOf(*t))) closing.push_back(t);
+    if (closing.empty()) return false;
     StopGauge onlyForStop(progress);
     const auto [met, code] = Intersection::IntersectionBetweenMeshes::Compute(
-        {.MeshA = offset, .MeshB = source.Clone(), .ProgressBar = &onlyForStop});
+        {.MeshA = Data::Surface::SubMesh(closing).ToMesh(), .MeshB = source.Clone(), .ProgressBar = &onlyForStop});
     ThrowIfStopped(progress);
     return code == Intersection::IntersectionBetweenMeshes::ExitCode::ExceptionCaught || !met.Multilines.empty();
 }
@@ -238,8 +252,7 @@ Result<MeshOffset::Output, ExitCode> Run(const MeshOffset::Input& iParam) {
                                                                           iParam.MeshToBeOffset, iParam.AlongNormals,
                                                                           iParam.Offset, iParam.ProgressBar)
                                                                     : OffsetPlainly(iParam);
-    if (!mesh || (iParam.WithoutAutoIntersection && (IsTangled(*mesh, iParam.MeshToBeOffset, iParam.ProgressBar) ||
-                                                     DoCross(*mesh, iParam.MeshToBeOffset, iParam.ProgressBar))))
+    if (!mesh || (iParam.WithoutAutoIntersection && IsTangled(*mesh, iParam.MeshToBeOffset, iParam.ProgressBar)))
         return {{}, ExitCode::Failure};
     return {{*mesh}, ExitCode::Success};
 }
@@ -256,9 +269,12 @@ std::optional<Mesh> MeshOffsetInternal::OffsetPolyhedronWithoutAutoIntersection(
     copy.UpdateTriUsing();
     const std::size_t insideOut = CountInsideOut(offsetMesh);
     AttachDisplacements(copy, alongNormals ? offset : -offset, stages.Next());
+    std::vector<Corners> former;
+    for (const Triangle* const t : copy.Triangles) former.push_back(CornersOf(*t));
+    std::ranges::sort(former);
     if (GPolyhedron::RemoveInvertedTriangles(copy, DestinationOf, false, stages.Next()) != 0) return {};
     ThrowIfStopped(progress);  // the removal only asks while it has triangles to remove
-    if (CountInsideOut(offsetMesh) != insideOut) return {};
+    if (CountInsideOut(offsetMesh) != insideOut || DoCross(copy, former, mesh, progress)) return {};
     return offsetMesh;
 }
 

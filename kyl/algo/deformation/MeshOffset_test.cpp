@@ -107,6 +107,13 @@ TEST(MeshOffset, BodiesWithAcuteEdgesAreOffset) {
             EXPECT_EQ(code, Success);
             EXPECT_NEAR(output.OffsetMesh.ComputeVolume() / block.ComputeVolume(), isOutwards ? 1.09 : 0.91, 0.02);
         }
+
+    const Mesh besideRod(
+        Shapes::Together(block.Convert(), Shapes::Moved(Shapes::Cylinder(10, 20, 32, 30), {0, 100, 0})));
+    const auto [output, code] = MeshOffset::Compute(
+        {.MeshToBeOffset = besideRod, .Offset = 0.9, .AlongNormals = false, .WithoutAutoIntersection = true});
+    EXPECT_EQ(code, Success);
+    EXPECT_LT(output.OffsetMesh.GetTriangleCount(), besideRod.GetTriangleCount());  // some of the rod's had to go
 }
 
 // Their sides pass through each other: what was left came out inside out, crossed itself, or lay flat on itself.
