@@ -43,6 +43,7 @@
 namespace kyl::Data::Surface::Details {
 
 using Multithread::Indices;
+using Partition::Simd::Abs;
 using Partition::Simd::Float4;
 using Partition::Simd::Int4;
 using Primitive::NextCorner;
@@ -118,6 +119,32 @@ public:
         });
     }
 
+    // Which of them a line may meet. The balls that NearLine takes are far wider than the boxes of long triangles.
+    std::uint32_t OnLine(const Float3& origin, const Float3& direction) const {
+        return ToBits([&](int half) {
+            constexpr float Rounding = 1e-6f;
+            std::array<Float4, 3> toCentre, reach;
+            for (const std::size_t axis : {0, 1, 2}) {
+                toCentre[axis] = 0.5f * (m_Low[axis][half] + m_High[axis][half]) - origin[axis];
+                reach[axis] = 0.5f * (m_High[axis][half] - m_Low[axis][half]) + Rounding * Abs(toCentre[axis]);
+            }
+            const auto isBeside = [&](std::size_t a, std::size_t b) {  // as seen along the third axis
+                return Abs(toCentre[a] * direction[b] - toCentre[b] * direction[a]) >
+                       reach[a] * std::abs(direction[b]) + reach[b] * std::abs(direction[a]);
+            };
+            return ~(isBeside(0, 1) | isBeside(1, 2) | isBeside(2, 0));
+        });
+    }
+    // Which of them reach below a height along a direction.
+    std::uint32_t Below(float height, const Float3& direction) const {
+        return ToBits([&](int half) {
+            const auto least = [&](std::size_t axis) {
+                return (direction[axis] < 0.0f ? m_High : m_Low)[axis][half] * direction[axis];
+            };
+            return least(0) + least(1) + least(2) < height;
+        });
+    }
+
 private:
     std::array<std::array<Float4, 2>, 3> m_Low, m_High;
 };
@@ -130,6 +157,14 @@ public:
     void AddTo(GVector3& sum) const {
         for (std::uint32_t i = 0; i < Fanout; ++i)
             sum += GVector3(m_Of[0][i / 4][i % 4], m_Of[1][i / 4][i % 4], m_Of[2][i / 4][i % 4]);
+    }
+    FloatBox GetRange() const {
+        EightBoxes points;
+        for (std::uint32_t i = 0; i < Fanout; ++i) {
+            const Float3 normal{m_Of[0][i / 4][i % 4], m_Of[1][i / 4][i % 4], m_Of[2][i / 4][i % 4]};
+            points.Set(i, {normal, normal});
+        }
+        return points.GetAll();
     }
     // Which of them make a larger angle with a direction of length 1, as bits.
     std::uint32_t Beyond(float cosine, const Float3& direction) const {
@@ -208,16 +243,17 @@ public:
 
         m_Triangles = MakeLarge<const Triangle*>(order.size());
         m_Normals = MakeLarge<EightNormals>((order.size() + Fanout - 1) / Fanout);
-        AddLevel(order.size(), [&](std::size_t i) {
+        AddLevel(m_Levels, order.size(), [&](std::size_t i) {
             const auto from = std::uint32_t(order[i]);
             m_Triangles[i] = mesh.Triangles[triangles[from]];
             m_Normals[i / Fanout].Set(i % Fanout, records[from].Normal);
             return records[from].Box;
         });
         do {
-            const std::size_t below = m_Levels.size() - 1;
-            AddLevel(m_Levels[below].size(), [&](std::size_t i) { return m_Levels[below][i].GetAll(); });
+            AddLevelAbove(m_Levels);
         } while (m_Levels.back().size() > 1);
+        AddLevel(m_NormalRanges, m_Normals.size(), [&](std::size_t i) { return m_Normals[i].GetRange(); });
+        while (m_NormalRanges.back().size() > 1) AddLevelAbove(m_NormalRanges);
         assert(m_Levels.size() >= 2);  // also for a single triangle: searches begin at the root and end at level 1
     }
 
@@ -303,9 +339,9 @@ public:
             return isIn;
         };
         for (const Triangle* const each : FloodTriangles(&t, isNear, isReached)) isReached[each->TableIndex] = false;
-        const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(around); };
+        const auto meet = [&](std::size_t level, std::uint32_t node) { return m_Levels[level][node].Meeting(around); };
         return !ForEachGroup(0, meet, [&](std::uint32_t group) {
-            near += std::size_t(std::popcount(meet(m_Levels[0][group])));
+            near += std::size_t(std::popcount(meet(0, group)));
             return near <= count;
         });
     }
@@ -324,8 +360,10 @@ private:
         return box;
     }
 
+    using Levels = std::vector<std::vector<EightBoxes>>;
+
     template <class BoxAt>
-    void AddLevel(std::size_t count, const BoxAt& boxAt) {
+    static void AddLevel(Levels& levels, std::size_t count, const BoxAt& boxAt) {
         auto level = MakeLarge<EightBoxes>((count + Fanout - 1) / Fanout);
         TBBHelper::ParallelForEach(Indices(level), [&](std::size_t group) {
             for (std::uint32_t i = 0; i < Fanout; ++i) {
@@ -333,15 +371,19 @@ private:
                 level[group].Set(i, child < count ? boxAt(child) : FloatBox());
             }
         });
-        m_Levels.push_back(std::move(level));
+        levels.push_back(std::move(level));
+    }
+    static void AddLevelAbove(Levels& levels) {
+        const std::vector<EightBoxes>& below = levels.back();
+        AddLevel(levels, below.size(), [&](std::size_t i) { return below[i].GetAll(); });
     }
 
     // Calls visit(group) for groups of triangles, until it returns false. Returns whether it never did. Leaves out
-    // those before the first group, and those whose boxes don't meet the place; meet(boxes) tells which do, as bits.
+    // those before the first group, and those that don't meet the place; meet(level, node) tells which do, as bits.
     template <class Meet, class Visit>
     bool ForEachGroup(std::uint32_t first, const Meet& meet, const Visit& visit) const {
         const auto search = [&](const auto& self, std::size_t level, std::uint32_t node) -> bool {
-            for (std::uint32_t meeting = meet(m_Levels[level][node]); meeting != 0; meeting &= meeting - 1) {
+            for (std::uint32_t meeting = meet(level, node); meeting != 0; meeting &= meeting - 1) {
                 const std::uint32_t child = Fanout * node + std::uint32_t(std::countr_zero(meeting));
                 if (child < first >> 3 * (level - 1)) continue;
                 if (!(level == 1 ? visit(child) : self(self, level - 1, child))) return false;
@@ -398,14 +440,15 @@ private:
             lineOrigin[axis] = float(origin[axis]);
             direction[axis] = float(n);
         }
-        const auto meet = [&](const EightBoxes& boxes) {
+        const auto meet = [&](std::size_t level, std::uint32_t node) {
+            const EightBoxes& boxes = m_Levels[level][node];
             const std::uint32_t meeting = boxes.Meeting(around);
             return meeting ? meeting & boxes.NearLine(lineOrigin, direction, float(radius)) : 0;
         };
         int sheets = 0;
         return ForEachGroup(0, meet, [&](std::uint32_t group) {
             const EightBoxes& boxes = m_Levels[0][group];
-            const std::uint32_t near = meet(boxes);
+            const std::uint32_t near = meet(0, group);
             if (near & m_Normals[group].Beyond(float(LeastCosine), direction)) return false;
             std::uint32_t onLine = near & boxes.NearLine(lineOrigin, direction, 0.0f);
             for (; onLine != 0; onLine &= onLine - 1)
@@ -416,7 +459,8 @@ private:
     }
 
     // Whether, within the reach of a box, surface turns back from a normal, or passes through twice along it. The other
-    // side of a thin wall mostly is in the box's own group, so that is looked at first.
+    // side of a thin wall mostly is in the box's own group, so that is looked at first. Among slivers much of the mesh
+    // is within the reach: whole nodes are left out that neither turn back nor lie on the line.
     bool HasOtherSheet(const FloatBox& box, float reach, const GVector3& normal, std::uint32_t own) const {
         constexpr float TurnsBack = -0.2f;  // a cosine: beyond a right angle
         FloatBox around;
@@ -428,14 +472,20 @@ private:
             direction[axis] = float(normal[axis]);
         }
         const GPointDouble origin = m_Centre + GVector3(place[0], place[1], place[2]);
-        const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(around); };
-        if (meet(m_Levels[0][own]) & m_Normals[own].Beyond(TurnsBack, direction)) return true;
+        const auto meet = [&](std::size_t level, std::uint32_t node) {
+            const EightBoxes& boxes = m_Levels[level][node];
+            const std::uint32_t meeting = boxes.Meeting(around);
+            if (level == 0 || meeting == 0) return meeting;
+            const std::uint32_t turning = meeting & m_NormalRanges[level - 1][node].Below(TurnsBack, direction);
+            return turning == meeting ? meeting : turning | (meeting & boxes.OnLine(place, direction));
+        };
+        if (meet(0, own) & m_Normals[own].Beyond(TurnsBack, direction)) return true;
         int sheets = 0;
         return !ForEachGroup(0, meet, [&](std::uint32_t other) {
             const EightBoxes& boxes = m_Levels[0][other];
-            const std::uint32_t near = meet(boxes);
+            const std::uint32_t near = meet(0, other);
             if (near & m_Normals[other].Beyond(TurnsBack, direction)) return false;
-            std::uint32_t onLine = near & boxes.NearLine(place, direction, 0.0f);
+            std::uint32_t onLine = near ? near & boxes.OnLine(place, direction) : 0;
             for (; onLine != 0; onLine &= onLine - 1)
                 sheets += IsMetBy(*m_Triangles[Fanout * other + std::uint32_t(std::countr_zero(onLine))], origin,
                                   normal, -m_Accuracy);
@@ -457,7 +507,7 @@ private:
     bool VisitPairs(std::uint32_t group, const Visit& visit, std::size_t mostPairs) const {
         std::size_t pairs = 0;
         const FloatBox box = m_Levels[0][group].GetAll();
-        const auto meet = [&](const EightBoxes& boxes) { return boxes.Meeting(box); };
+        const auto meet = [&](std::size_t level, std::uint32_t node) { return m_Levels[level][node].Meeting(box); };
         return ForEachGroup(group, meet, [&](std::uint32_t other) {
             for (std::uint32_t i = 0; i < Fanout; ++i) {
                 std::uint32_t meeting = m_Levels[0][other].Meeting(m_Levels[0][group].Get(i));
@@ -484,8 +534,9 @@ private:
     GPointDouble m_Centre;
     double m_Accuracy = 0.0, m_Widening = 0.0;
     std::vector<const Triangle*> m_Triangles;
-    std::vector<std::vector<EightBoxes>> m_Levels;  // those of the triangles first
+    Levels m_Levels;  // those of the triangles first
     std::vector<EightNormals> m_Normals;
+    Levels m_NormalRanges;  // those of groups first: they belong to the second level of boxes, and so on
 };
 
 std::vector<std::uint32_t> AllOf(const MeshCore& mesh) {

@@ -221,6 +221,24 @@ TEST(FindNarrow, FindsBothSidesOfAThinWall) {
     EXPECT_EQ(found, 2u * 20 * 20 * 2);
 }
 
+// The boxes of slivers that lie aslant overlap all over. Both discs face one way, so only a line through them tells,
+// unless it runs along an edge.
+TEST(FindNarrow, TellsOneFanFromTwo) {
+    const GPolyhedron disc = Shapes::Without(Shapes::Cylinder(10.0, 1.0, 500, 1),
+                                             [](const GPointDouble& centre) { return centre.z < 0.99; });
+    for (const double slope : {0.0, 0.7}) {
+        const auto countOf = [slope](const GPolyhedron& flat) {
+            const GPolyhedron mesh = Shapes::Mapped(
+                flat, [slope](const GPointDouble& p) { return GPointDouble(p.x, p.y, p.z + slope * (p.x + p.y)); });
+            return Details::FindNarrow(
+                       mesh, [](const Triangle&) { return 5.0; }, nullptr)
+                .size();
+        };
+        EXPECT_EQ(countOf(disc), 0u) << slope;
+        EXPECT_GT(countOf(Shapes::Together(disc, Shapes::Moved(disc, {0.0, 0.0, 2.0}))), 990u) << slope;
+    }
+}
+
 TEST(BoxNarrowPlaces, BordersCountWhereTheyEndBesideAnotherSheet) {
     const auto hills = [](double x, double y) { return std::sin(0.3 * x) * std::cos(0.2 * y); };
     const GPolyhedron sheet = Shapes::Sheet(30, 30, hills);
