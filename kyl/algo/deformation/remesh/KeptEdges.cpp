@@ -13,6 +13,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/PlaceHash_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
@@ -21,6 +22,8 @@ namespace kyl::Algo::Deformation::RemeshInternal {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
 
 namespace {
 
@@ -45,16 +48,15 @@ struct Bend {
 // Where one gets from the middle of an edge, straight across its triangle and on over the surface, until that ends.
 GPointDouble WalkFrom(const Triangle* t, int edge, double length) {
     constexpr int MostTriangles = 1000;
-    const auto inwards = [&] {
-        return Cross(t->GetNormal(1), t->Corner(NextCorner(edge)) - t->Corner(edge)).Normalized();
-    };
+    GVector3 normal = t->GetNormal(1);
+    const auto inwards = [&] { return Cross(normal, t->Corner(NextCorner(edge)) - t->Corner(edge)).Normalized(); };
     GPointDouble place = t->Corner(edge) + (t->Corner(NextCorner(edge)) - t->Corner(edge)) * 0.5;
     GVector3 direction = inwards();
     for (int i = 0; i < MostTriangles; ++i) {
         double nearest = length;
         int exit = -1;
         for (const int k : {NextCorner(edge), PreviousCorner(edge)}) {
-            const GVector3 outwards = Cross(t->Corner(NextCorner(k)) - t->Corner(k), t->GetNormal(1));
+            const GVector3 outwards = Cross(t->Corner(NextCorner(k)) - t->Corner(k), normal);
             const double speed = Dot(direction, outwards);
             const double distance = speed > 0.0 ? std::max(0.0, Dot(t->Corner(k) - place, outwards) / speed) : length;
             if (distance < nearest) nearest = distance, exit = k;
@@ -66,6 +68,7 @@ GPointDouble WalkFrom(const Triangle* t, int edge, double length) {
         const GVector3 along = (t->Corner(NextCorner(exit)) - t->Corner(exit)).Normalized();
         const double share = Dot(direction, along);
         t = t->Neighbor[exit];
+        normal = t->GetNormal(1);
         edge = back;
         direction = along * share + inwards() * std::sqrt(std::max(0.0, 1.0 - share * share));
     }
@@ -136,7 +139,15 @@ private:
 class Creases {
 public:
     Creases(const Mesh& mesh, const Remesh::Input& iParam, double length, Thermometer* gauge)
-        : m_Param(iParam), m_Length(length), m_IsThin(mesh.GetTriangleCount()) {
+        : m_Param(iParam),
+          m_Length(length),
+          m_Depths(3 * std::size_t(mesh.GetTriangleCount())),
+          m_IsThin(mesh.GetTriangleCount()) {
+        const auto measure = [&](std::uint32_t i) {
+            for (int k = 0; k < 3; ++k)
+                m_Depths[3 * std::size_t(i) + std::size_t(k)] = MeasureDepth(mesh.GetTriangle(i), k);
+        };
+        ParallelForEach(Indices<std::uint32_t>(0, mesh.GetTriangleCount()), measure, gauge);
         constexpr double MostOfThickness = 0.25;
         const auto reachAt = [this](const Triangle& t) {  // edges may be longer than wanted
             return SplitAbove * std::max({TakenAt(t, 0), TakenAt(t, 1), TakenAt(t, 2)}) / MostOfThickness;
@@ -159,8 +170,11 @@ private:
     double LengthAt(const Triangle& t, int edge) const {
         return m_Param.Adaptive ? std::min(SizingOf(t.Vertex[edge]), SizingOf(t.Vertex[NextCorner(edge)])) : m_Length;
     }
-    double DepthAt(const Triangle& t, int edge) const {  // 0 where the surface hardly bends
-        constexpr double Negligible = 0.01;              // of the length
+    double DepthAt(const Triangle& t, int edge) const {
+        return m_Depths[3 * std::size_t(t.TableIndex) + std::size_t(edge)];
+    }
+    double MeasureDepth(const Triangle& t, int edge) const {  // 0 where the surface hardly bends
+        constexpr double Negligible = 0.01;                   // of the length
         if (!t.Neighbor[edge]) return 0.0;
         const double length = LengthAt(t, edge), least = Negligible * length, depth = Bend(t, edge).GetDepth(length);
         const int back = Data::Surface::EdgeBack(t, edge);
@@ -182,7 +196,8 @@ private:
 
     const Remesh::Input& m_Param;
     double m_Length;
-    std::vector<bool> m_IsThin;  // a wall, by the triangles' indices
+    std::vector<double> m_Depths;  // at the triangles' edges: between long slivers, each one takes a long walk
+    std::vector<bool> m_IsThin;    // a wall, by the triangles' indices
 };
 
 // Edges at the same place as another one, with vertices of their own.
