@@ -512,6 +512,23 @@ TEST(HealMesh, UnitesABlockWithAnyOtherThatHasAFaceInCommonWithIt) {
         }
 }
 
+// Loose triangles don't tell which of the three in their common wall belong together.
+TEST(HealMesh, UnitesBlocksOfWhichOneHasTwoSides) {
+    const GPolyhedron block = GriddedCube(2, 2.0);
+    for (const auto& [other, surface] : {std::pair(GriddedCube(2, 2.0, {2, 0, 0}), 40.0), {Cube(1.0, {2, 1, 0}), 28.0}})
+        for (const bool isBlockFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << surface << ", block first: " << isBlockFirst);
+            Arrays both = ToArrays(other);
+            const std::vector<Corners> front = both.triangles;
+            for (const auto& [a, b, c] : front) both.triangles.push_back({a, c, b});
+            const GPolyhedron twoSided = FromArrays(both.points, both.triangles);
+            const Arrays loose = Loose(ToArrays(isBlockFirst ? Together(block, twoSided) : Together(twoSided, block)));
+            const Mesh healed = Healed(FromArrays(loose.points, loose.triangles), 1e-6);
+            ExpectSolid(healed);
+            EXPECT_NEAR(healed.ComputeSurface(), surface, 1e-9);
+        }
+}
+
 // As modellers save them. A triangle may be turned over besides.
 TEST(HealMesh, UnitesBlocksThatAllHaveTwoSides) {
     GPolyhedron ring;

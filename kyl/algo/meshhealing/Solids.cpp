@@ -33,7 +33,6 @@ namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
 using Data::Primitive::CornersOf;
-using Data::Surface::Details::CommonWalls;
 using Data::Surface::Details::DoCrossDeeply;
 using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
@@ -53,7 +52,7 @@ Mesh LinkedPartOf(const Mesh& mesh, const Indices& triangles) {
     return part;
 }
 
-// ---- What is there twice
+// ---- What has two sides
 
 struct Patch {
     std::uint64_t Border = 0;  // the sum of its edges, less those that run the other way: the inner ones cancel out
@@ -63,19 +62,30 @@ struct Patch {
 
 struct Key {
     std::uint64_t Border;
-    bool IsOdd;  // the patch runs along it the other way
     unsigned Root;
+    bool IsOdd;  // the patch runs along it the other way
 
     auto operator<=>(const Key&) const = default;
 };
 
-enum class BacksOf { Closed, All };
-enum class Layer : char { Only, Front, Back };
+enum class Layer : char {
+    Only,      // all that lie in its place run the same way
+    Front,     // has a back, of which there is no need
+    Back,      // the later one of the two, or one more than that
+    Touching,  // a back that is needed: a surface with one side lies there, too, and one of the three faces it
+};
 
-// Two patches with the same border are a front and its back when they face opposite ways and hold nothing between them,
-// however they are cut. In an open body only single triangles are patches: without a back it may count as a solid with
-// a hole, and hide what is seen in it.
-std::vector<Layer> FindBacks(const Mesh& mesh, const EdgeTable& edges, double tolerance, BacksOf which) {
+struct Places {
+    std::vector<std::uint32_t> Of;  // for each triangle: the same number for all that lie in one place
+    std::vector<Layer> Layers;      // for each triangle
+};
+
+enum class BacksOf { Closed, All };  // the former as long as holes have no caps
+
+// Two patches lie in one place when they have the same border and hold nothing between them, however they are cut. In
+// an open body only single triangles are patches: without a back it may count as a solid with a hole, and hide what is
+// seen in it.
+Places FindPlaces(const Mesh& mesh, const EdgeTable& edges, double tolerance, BacksOf which) {
     const auto count = std::uint32_t(mesh.GetTriangleCount());
     DisjointSets bodyOf(count), patchOf(count);
     std::vector<bool> isOpen(count);  // by the root of the body
@@ -104,31 +114,43 @@ std::vector<Layer> FindBacks(const Mesh& mesh, const EdgeTable& edges, double to
         patch.Area += t->GetArea();
         ++patch.Count;
     }
-    const auto holdNothing = [&](const Patch& a, const Patch& b) {
-        return a.Count + b.Count == 2 || std::abs(a.Volume + b.Volume) <= 0.5 * tolerance * (a.Area + b.Area);
+    const auto lieOnEachOther = [&](const Key& one, const Key& other) {  // the rest of a solid has this border, too
+        const Patch &a = patches[one.Root], &b = patches[other.Root];
+        const double between = one.IsOdd == other.IsOdd ? a.Volume - b.Volume : a.Volume + b.Volume;
+        return a.Count + b.Count == 2 || std::abs(between) <= 0.5 * tolerance * (a.Area + b.Area);
     };
     std::vector<Key> sorted;
     for (std::uint32_t i = 0; i < count; ++i)
         if (const std::uint64_t border = patches[i].Border; border != 0)
-            sorted.push_back({std::min(border, -border), border > -border, i});
+            sorted.push_back({std::min(border, -border), i, border > -border});
     std::ranges::sort(sorted);
-    std::vector<Layer> layers(count);
-    for (auto first = sorted.begin(), end = first; first != sorted.end(); first = end) {
-        end = std::find_if(first, sorted.end(), [&](const Key& key) { return key.Border != first->Border; });
-        const auto middle = std::find_if(first, end, [](const Key& key) { return key.IsOdd; });
-        for (auto one = first, other = middle; one != middle; ++one) {
-            const auto back = std::find_if(  // the rest of a solid has this border, too
-                other, end, [&](const Key& key) { return holdNothing(patches[one->Root], patches[key.Root]); });
-            if (back == end) continue;
-            std::rotate(other, back, back + 1);
-            layers[std::min(one->Root, other->Root)] = Layer::Front;
-            layers[std::max(one->Root, other->Root)] = Layer::Back;
-            ++other;
+
+    Places places{std::vector<std::uint32_t>(count), std::vector<Layer>(count)};
+    std::iota(places.Of.begin(), places.Of.end(), 0u);
+    for (auto first = sorted.begin(), next = first; first != sorted.end(); first = next) {  // a place each
+        const auto end = std::find_if(first, sorted.end(), [&](const Key& key) { return key.Border != first->Border; });
+        next = std::stable_partition(first + 1, end,
+                                     [&, one = *first](const Key& other) { return lieOnEachOther(one, other); });
+        const auto odd = std::stable_partition(first, next, [](const Key& key) { return !key.IsOdd; });
+        for (auto key = first; key != next; ++key) {
+            places.Of[key->Root] = first->Root;
+            if (odd != first && odd != next) places.Layers[key->Root] = Layer::Back;
+        }
+        if (odd - first == next - odd) {
+            for (auto one = first, other = odd; one != odd; ++one, ++other)
+                places.Layers[std::min(one->Root, other->Root)] = Layer::Front;
+        } else if (odd != first && odd != next) {
+            const auto [front, back] = std::minmax(first->Root, odd->Root);
+            places.Layers[front] = Layer::Front;
+            places.Layers[back] = Layer::Touching;
         }
     }
-    for (std::uint32_t t = 0; t < count; ++t)
-        layers[t] = which == BacksOf::Closed && isOpen[bodyOf.find(t)] ? Layer::Only : layers[patchOf.find(t)];
-    return layers;
+    for (std::uint32_t t = 0; t < count; ++t) {
+        const std::uint32_t patch = patchOf.find(t);
+        places.Of[t] = places.Of[patch];
+        places.Layers[t] = which == BacksOf::Closed && isOpen[bodyOf.find(t)] ? Layer::Only : places.Layers[patch];
+    }
+    return places;
 }
 
 // Which of some closed sheets with two sides lie within a solid, as the walls between the shells of an onion do. The
@@ -146,47 +168,59 @@ Indices FindShells(const Mesh& mesh, const std::map<std::uint32_t, Piece>& sheet
     return shells;
 }
 
-// Of sheets that have two sides, one stays. But walls between solids are there for both of them, and end on others all
-// around.
+// Of what has two sides, one stays. But walls between solids are there for both of them, and end on these all around. A
+// closed surface with two sides that floats in a solid parts nothing, and goes.
 Indices FindFronts(const Mesh& mesh, double tolerance, BacksOf which = BacksOf::All) {
     const EdgeTable edges(mesh);
-    const std::vector<Layer> layers = FindBacks(mesh, edges, tolerance, which);
-    const auto hasBack = [&](const EdgeTable::Side& side) { return layers[side.Owner] != Layer::Only; };
+    const Places places = FindPlaces(mesh, edges, tolerance, which);
+    const auto hasTwoSides = [&](std::uint32_t t) { return places.Layers[t] != Layer::Only; };
 
-    DisjointSets sheetOf(layers.size());
+    const auto count = std::uint32_t(mesh.GetTriangleCount());
+    DisjointSets sheetOf(count);
     const auto forEachEdge = [&](const auto& visit) {
         edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-            const auto first = std::ranges::find_if(sides, hasBack);
+            const auto first = std::ranges::find_if(sides, [&](const auto& side) { return hasTwoSides(side.Owner); });
             if (first != sides.end()) visit(first->Owner, sides);
         });
     };
     forEachEdge([&](std::uint32_t first, EdgeTable::Sides sides) {
         for (const EdgeTable::Side& side : sides)
-            if (hasBack(side)) sheetOf.unite_lock_free(first, side.Owner);
+            if (hasTwoSides(side.Owner)) sheetOf.unite_lock_free(first, side.Owner);
     });
     struct Sheet {
-        bool IsBetweenSolids = false, EndsElsewhere = false;
+        bool GoesOn = false, EndsOnSolids = false, EndsElsewhere = false, TouchesAny = false, IsWithinSolid = false;
     };
-    std::vector<Sheet> sheets(layers.size());
+    std::vector<Sheet> sheets(count);  // by the root
     forEachEdge([&](std::uint32_t first, EdgeTable::Sides sides) {
-        const auto others = std::ranges::count_if(sides, [&](const auto& side) { return !hasBack(side); });
+        if (sides.size() == 2 && places.Layers[sides[0].Owner] == places.Layers[sides[1].Owner]) return;  // in a patch
+        const auto others = std::ranges::count_if(sides, [&](const auto& side) { return !hasTwoSides(side.Owner); });
+        const bool goesOn = std::ranges::any_of(sides, [&](const auto& side) {
+            return hasTwoSides(side.Owner) && places.Of[side.Owner] != places.Of[first];
+        });
         Sheet& sheet = sheets[sheetOf.find(first)];
-        sheet.IsBetweenSolids |= others > 0;
-        const bool isRim = sides.size() == 2 && layers[sides[0].Owner] != layers[sides[1].Owner];
-        sheet.EndsElsewhere |= others % 2 == 1 || isRim;
+        sheet.TouchesAny |= others > 0;
+        if (goesOn)
+            sheet.GoesOn = true;
+        else if (others > 1 && sides.size() % 2 == 0)
+            sheet.EndsOnSolids = true;
+        else
+            sheet.EndsElsewhere = true;
     });
     std::map<std::uint32_t, Piece> alone;  // closed ones that touch nothing, by the root
     for (Triangle* const t : mesh.Convert().Triangles) {
         const std::uint32_t root = sheetOf.find(t->TableIndex);
-        if (layers[t->TableIndex] != Layer::Only && !sheets[root].IsBetweenSolids && !sheets[root].EndsElsewhere)
-            alone[root].Add(*t);
+        if (hasTwoSides(t->TableIndex) && !sheets[root].TouchesAny && !sheets[root].EndsElsewhere) alone[root].Add(*t);
     }
     if (!alone.empty())
-        for (const std::uint32_t root : FindShells(mesh, alone)) sheets[root].IsBetweenSolids = true;
+        for (const std::uint32_t root : FindShells(mesh, alone)) sheets[root].IsWithinSolid = true;
     Indices kept;
-    for (unsigned t = 0; t < layers.size(); ++t) {
+    for (unsigned t = 0; t < count; ++t) {
         const Sheet& sheet = sheets[sheetOf.find(t)];
-        if (layers[t] != Layer::Back || (sheet.IsBetweenSolids && !sheet.EndsElsewhere)) kept.push_back(t);
+        const Layer layer = places.Layers[t];
+        // As long as copies are there, one beside a wall may hide where that ends.
+        const bool isWall = sheet.EndsOnSolids && (which == BacksOf::Closed || !sheet.EndsElsewhere);
+        const bool isFront = layer == Layer::Front || (layer == Layer::Touching && sheet.GoesOn);
+        if (layer == Layer::Only || isWall || (isFront && !sheet.IsWithinSolid)) kept.push_back(t);
     }
     return kept;
 }
@@ -269,13 +303,8 @@ std::vector<bool> FindWalls(const Mesh& mesh) {
         volumes[cellOf.find(2 * t + 1)] += volume;
     }
     const auto isOutside = [&](std::uint32_t side) { return volumes[cellOf.find(side)] < 0.0; };
-    std::vector<bool> facesOutwards(count);  // by the parts' roots: others are rooms, whose walls are seen from within
     for (std::uint32_t t = 0; t < count; ++t)
-        if (isOutside(2 * t) && !isOutside(2 * t + 1)) facesOutwards[partOf.find(t)] = true;
-    for (std::uint32_t t = 0; t < count; ++t) {
-        const std::uint32_t part = partOf.find(t);
-        isWall[t] = isOdd[part] && facesOutwards[part] && isOutside(2 * t) == isOutside(2 * t + 1);
-    }
+        isWall[t] = isOdd[partOf.find(t)] && isOutside(2 * t) == isOutside(2 * t + 1);
     return isWall;
 }
 
@@ -369,24 +398,6 @@ bool TurnUnevenOnes(Mesh& mesh) {
     return wereThereAny;
 }
 
-// Where more than two triangles meet, a front and its back may be left over. No sheet ends there.
-void LinkSidesLeftOver(Mesh& mesh) {
-    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() <= 2) return;
-        const EdgeTable::Side* free = nullptr;
-        for (const EdgeTable::Side& side : sides) {
-            Triangle& t = mesh.GetTriangle(side.Owner);
-            if (t.Neighbor[side.Edge]) continue;
-            if (free) {
-                Triangle& other = mesh.GetTriangle(free->Owner);
-                t.Neighbor[side.Edge] = &other;
-                other.Neighbor[free->Edge] = &t;
-            }
-            free = free ? nullptr : &side;
-        }
-    });
-}
-
 struct Divided {
     Mesh Solids;
     Indices Walls, Leaves, Others;  // the former two end on solids all around
@@ -426,19 +437,18 @@ Mesh WithOneSide(const Mesh& mesh, double tolerance) {
 }
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
-    Mesh once = mesh.Clone();
-    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert(), CommonWalls::StayWithoutBacks);
-    const bool wereUneven = TurnUnevenOnes(once);
-    const bool isAnyTurned = wereUneven || Data::Surface::HasLinkRunningOneWay(once.Convert());
+    const Mesh single = WithOneSide(mesh, tolerance);
+    Mesh once = single.Clone();
+    Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
+    const bool isAnyTurned = Data::Surface::HasLinkRunningOneWay(once.Convert());
     Mesh capped = once.Clone();
     LinkAnew(capped);
-    LinkSidesLeftOver(capped);
     const bool isAnyCapped = AddCaps(capped, progress);
     const Indices fronts = FindFronts(capped, tolerance);
-    const Mesh single = PartOf(capped, fronts);
     ThrowIfStopped(progress);
-    const bool isContradictory = isAnyTurned || fronts.size() < capped.GetTriangleCount();
-    const auto [solids, walls, leaves, others] = Divide(single, tolerance);
+    const bool isContradictory =
+        isAnyTurned || &single.Convert() != &mesh.Convert() || fronts.size() < capped.GetTriangleCount();
+    const auto [solids, walls, leaves, others] = Divide(PartOf(capped, fronts), tolerance);
     const auto withoutCaps = [&](const Indices& triangles) {
         Indices own;
         for (const unsigned t : triangles)
@@ -448,7 +458,6 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     SolidsAndSheets found{solids, withoutCaps(others), isAnyCapped};
     if (!walls.empty()) found.Sheets.AddMesh(withoutCaps(walls), false, nullptr);
     if (found.Solids.IsEmpty()) return found;
-    SeparateTouchingSolids(found.Solids.Convert());  // caps may have joined some
     if (TurnOutwards(found.Solids, tolerance, progress) && !isContradictory) {
         Mesh whole = mesh.Clone();
         found.WereInsideOut = !TurnOddOnes(whole);  // with the walls, which may have held others the right way round
