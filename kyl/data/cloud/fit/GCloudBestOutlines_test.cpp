@@ -241,15 +241,17 @@ TEST(GCloudBestOutlines, PolygonsWithSidesUnscanned) {
 
 TEST(GCloudBestOutlines, ARectangleOfTwoPointsASide) {
     Testing::Random random(1);
-    for (unsigned seed = 0; seed < 30; ++seed) {
-        const Bench bench(seed);
-        PointCloud cloud;
-        for (int i = 0; i < 8; ++i)
-            cloud.AddPoint(bench.Pose *
-                           Rectangle(20.0, 17.0)((i / 2 + 0.5) / 4.0, (i % 2 + random.Number(0.1, 0.9)) / 2));
-        Fitted fit;
-        ASSERT_EQ(fit.Fit(Kind::Rectangle, cloud), 0);
-        EXPECT_LT(fit.Max, 1e-4) << seed;
+    for (const double unit : {1.0, 1e-4}) {  // a part of 2 mm in metres, too
+        for (unsigned seed = 0; seed < 30; ++seed) {
+            const Bench bench(seed);
+            PointCloud cloud;
+            for (int i = 0; i < 8; ++i)
+                cloud.AddPoint(bench.Pose * Rectangle(20.0 * unit, 17.0 * unit)((i / 2 + 0.5) / 4.0,
+                                                                                (i % 2 + random.Number(0.1, 0.9)) / 2));
+            Fitted fit;
+            ASSERT_EQ(fit.Fit(Kind::Rectangle, cloud), 0);
+            EXPECT_LT(fit.Max, 1e-4 * unit) << seed;
+        }
     }
 }
 

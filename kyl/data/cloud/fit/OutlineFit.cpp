@@ -9,6 +9,7 @@
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Data::Cloud::Fit {
 
@@ -412,8 +413,8 @@ int FitOutline(const GCloud& cloud, OutlineKind kind, Forced forced, bool allPoi
     }
     GeneralSlotData best = Leader(candidates).Shape;
     if (aligned.Get().size() < points.size()) Settle(best, kind, forced, points, progress);
-    if (const double rms = Leader(candidates).Rms;
-        points.size() <= FewPoints && !forced.Direction && rms >= s_AbsoluteAccuracy)
+    if (const double rms = Leader(candidates).Rms; points.size() <= FewPoints && !forced.Direction &&
+                                                   rms >= Math::Utility::AccuracyWithin(best.length, best.center))
         TryAlongPairs(best, rms * rms * double(points.size()), kind, forced, points, progress);
 
     if (!(best.length > 0.0 && best.width > 0.0) || !Cross(best.axis, best.direction).IsValid()) return 1;
