@@ -1,6 +1,10 @@
-// A surface is closed when nothing is left to take away from its free edges: sheets are eaten up from there, also where
-// they stand on a solid. At each edge of what is left, as many triangles must run one way as the other. Holes get caps
-// before, but for the outline of a sheet.
+// What of a mesh has an inside is found in this order:
+// 1. Of closed bodies with two sides, one side goes, and so do copies. Walls between solids that touch keep both.
+// 2. Holes get caps, but for the outline of a sheet. Then one side goes of all else that has two.
+// 3. What still has a free edge is a sheet: it is eaten up from there, also where it stands on a solid.
+// 4. Of the rest, which is closed, walls go that don't part it from the outside.
+// 5. What is left is solid if as many triangles run one way through each edge as the other, and if it holds anything.
+// 6. Solids face outwards. What faces inwards within another one is a cavity (FaceOutwards.cpp).
 #include "kyl/algo/meshhealing/Solids_internal.h"
 
 #include <algorithm>
