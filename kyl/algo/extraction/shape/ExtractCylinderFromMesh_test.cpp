@@ -72,6 +72,19 @@ TEST(ExtractCylinderFromMesh, FindsALowBoreFromAnyOfItsTriangles) {
     }
 }
 
+// Seen along the axis, the first fit began with a circle through three points of which two were in one place.
+TEST(ExtractCylinderFromMesh, FindsATurnedPinFromAnyOfItsTriangles) {
+    Matrix3x4 motion;
+    motion.InitRot(GPointDouble(), GVector3(1, 1, 0), 60.0, 1);
+    const Mesh pin(Shapes::Mapped(Shapes::Tube(3.0, 8.0, 40, 5), [&](const auto& p) { return motion * p; }));
+    for (const Triangle* const t : pin.GetTriangles()) {
+        const GPointDouble seed = t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
+        const auto [output, code] = Extract::Compute({.Mesh = pin, .SeedPoints = {seed}, .Tolerance = 0.001});
+        ASSERT_EQ(code, Code::Success) << t->TableIndex;
+        EXPECT_NEAR(output.Cylinder.Radius, 3.0, 1e-5);
+    }
+}
+
 // The normals of the first few triangles tell its axis only roughly.
 TEST(ExtractCylinderFromMesh, FindsANoisyRoundingFromNearlyAnyOfItsTriangles) {
     Random random(3);

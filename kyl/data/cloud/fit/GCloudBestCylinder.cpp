@@ -50,7 +50,8 @@ void Place(Round& cylinder, const Points& points, bool throughPoints) {
     cylinder.Radius = (high - low).Length() / 2.0;
     if (!throughPoints) return;
 
-    const GPointDouble a = Nearest(flat, low), b = Nearest(flat, high);
+    const GPointDouble a = Nearest(flat, low);
+    const GPointDouble b = Highest(flat, [&](const GPointDouble& p) { return (p - a).SquareLength(); });
     const GPointDouble c =
         Highest(flat, [&](const GPointDouble& p) { return (p - a).SquareLength() * (p - b).SquareLength(); });
     GPointDouble centre;
