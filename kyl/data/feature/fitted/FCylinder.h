@@ -29,7 +29,8 @@ public:
     // its diameter unless given. 0; 1 for a value without size or three points in line; else what InitBest answers.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const GVector3* axis,
              const double* radius, const double* length);
-    // Fits the cylinder to a cloud, without its rejectionCount worst points. 0; else 1, and the cylinder is null.
+    // Fits the cylinder to a cloud, without its rejectionCount worst points. 0; else 1, and the cylinder is null. A
+    // dozen scattered points or fewer may end at another cylinder, as the deviations tell: probe them in two rings.
     int InitBest(const Cloud::PointCloud& cloud, MF_CreateMethod_Cylinder method, double rejectionCount,
                  unsigned fixedFlags, double* cylindricity = nullptr, double* maxDeviation = nullptr,
                  double* deviation = nullptr, Cloud::PointCloud* otherPoints = nullptr,
