@@ -460,7 +460,7 @@ private:
 
     // Whether, within the reach of a box, surface turns back from a normal, or passes through twice along it. The other
     // side of a thin wall mostly is in the box's own group, so that is looked at first. Among slivers much of the mesh
-    // is within the reach: whole nodes are left out that neither turn back nor lie on the line.
+    // is within the reach: either search leaves out whole nodes by their normals, or beside the line.
     bool HasOtherSheet(const FloatBox& box, float reach, const GVector3& normal, std::uint32_t own) const {
         constexpr float TurnsBack = -0.2f;  // a cosine: beyond a right angle
         FloatBox around;
@@ -472,22 +472,23 @@ private:
             direction[axis] = float(normal[axis]);
         }
         const GPointDouble origin = m_Centre + GVector3(place[0], place[1], place[2]);
-        const auto meet = [&](std::size_t level, std::uint32_t node) {
-            const EightBoxes& boxes = m_Levels[level][node];
-            const std::uint32_t meeting = boxes.Meeting(around);
-            if (level == 0 || meeting == 0) return meeting;
-            const std::uint32_t turning = meeting & m_NormalRanges[level - 1][node].Below(TurnsBack, direction);
-            return turning == meeting ? meeting : turning | (meeting & boxes.OnLine(place, direction));
+        const auto mayTurnBack = [&](std::size_t level, std::uint32_t node) -> std::uint32_t {
+            const std::uint32_t near = m_Levels[level][node].Meeting(around);
+            if (near == 0) return 0;
+            return near & (level == 0 ? m_Normals[node].Beyond(TurnsBack, direction)
+                                      : m_NormalRanges[level - 1][node].Below(TurnsBack, direction));
         };
-        if (meet(0, own) & m_Normals[own].Beyond(TurnsBack, direction)) return true;
+        const auto goesOn = [&](std::uint32_t group) { return mayTurnBack(0, group) == 0; };
+        if (!goesOn(own) || !ForEachGroup(0, mayTurnBack, goesOn)) return true;
+
+        const auto mayBeOnLine = [&](std::size_t level, std::uint32_t node) {
+            const std::uint32_t near = m_Levels[level][node].Meeting(around);
+            return near ? near & m_Levels[level][node].OnLine(place, direction) : 0;
+        };
         int sheets = 0;
-        return !ForEachGroup(0, meet, [&](std::uint32_t other) {
-            const EightBoxes& boxes = m_Levels[0][other];
-            const std::uint32_t near = meet(0, other);
-            if (near & m_Normals[other].Beyond(TurnsBack, direction)) return false;
-            std::uint32_t onLine = near ? near & boxes.OnLine(place, direction) : 0;
-            for (; onLine != 0; onLine &= onLine - 1)
-                sheets += IsMetBy(*m_Triangles[Fanout * other + std::uint32_t(std::countr_zero(onLine))], origin,
+        return !ForEachGroup(0, mayBeOnLine, [&](std::uint32_t group) {
+            for (std::uint32_t onLine = mayBeOnLine(0, group); onLine != 0; onLine &= onLine - 1)
+                sheets += IsMetBy(*m_Triangles[Fanout * group + std::uint32_t(std::countr_zero(onLine))], origin,
                                   normal, -m_Accuracy);
             return sheets <= 1;
         });
