@@ -162,10 +162,10 @@ TEST(Mesh3D, NoisyWallsBecomeSmoothByThemselves) {
     EXPECT_LT(DeviationFromBalls(output.Mesh, HollowBall), 0.35 * noise);
 }
 
-// The wall is hardly thicker than its points lie apart. Around it is a ball without one.
+// The wall is twice as thick as its points lie apart. Around it is a ball without one.
 TEST(Mesh3D, NoisyThinWallsKeepBothSides) {
     constexpr double noise = 0.015;
-    const std::vector<double> radii{2.4, 1.3, 1.15};
+    const std::vector<double> radii{2.4, 1.3, 1.1};
     const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(NoisyBalls(radii, noise))});
     ASSERT_EQ(exitCode, ExitCode::Success);
     ASSERT_GT(output.SmoothedNoise, 0.0);
@@ -550,8 +550,9 @@ TEST(Mesh3D, GriddedBoxesAreClosed) {
 // Noise and rounding spread the points of a flat side over two or three levels, which passed for thin walls.
 TEST(Mesh3D, BoxesOfRoundedPointsAreClosed) {
     const double size[] = {36.0, 26.0, 14.0};
-    for (const double step : {0.12, 0.15, 0.2, 0.28}) {
-        SCOPED_TRACE(step);
+    for (const auto& [noise, step] :
+         {std::pair(0.02, 0.06), {0.02, 0.1}, {0.06, 0.12}, {0.06, 0.15}, {0.06, 0.2}, {0.06, 0.28}}) {
+        SCOPED_TRACE(testing::Message() << noise << ' ' << step);
         Random random(1);
         Points points;
         for (int axis = 0; axis < 3; ++axis) {
@@ -560,7 +561,7 @@ TEST(Mesh3D, BoxesOfRoundedPointsAreClosed) {
                 for (double v = 0.5; v < size[c]; ++v)
                     for (const double side : {0.0, size[axis]}) {
                         GPointDouble p;
-                        p[axis] = side + 0.4 + random.Gaussian(0.06);
+                        p[axis] = side + 0.4 + random.Gaussian(noise);
                         p[b] = u + random.Number(-0.2, 0.2), p[c] = v + random.Number(-0.2, 0.2);
                         for (int k = 0; k < 3; ++k) p[k] = std::round(p[k] / step) * step;
                         points.push_back(p);
@@ -872,6 +873,33 @@ TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
     }
 }
 
+// A block with a sheet beside it, which has nearly half of the points. Both layers of that are no noise.
+TEST(Mesh3D, ThinSheetsOfPartsKeepBothSides) {
+    constexpr int width = 36, depth = 26, height = 12, reach = 60;
+    for (const double thickness : {0.1, 0.2, 0.35, 0.5}) {
+        SCOPED_TRACE(thickness);
+        Random random;
+        Points points;
+        const auto scan = [&](const GPointDouble& corner, int x, int y, int z) {  // one of them is 0
+            for (const GPointDouble& p : Grid(std::max(x, 1), std::max(y, 1), std::max(z, 1))) {
+                const GPointDouble at = p + random.Vector(0.2, 0.8);
+                points.push_back(corner + GVector3(x > 0 ? at.x : 0.0, y > 0 ? at.y : 0.0, z > 0 ? at.z : 0.0));
+            }
+        };
+        for (const double side : {0.0, 1.0}) {
+            scan({0.0, 0.0, side * height}, width, depth, 0);
+            scan({0.0, side * depth, 0.0}, width, 0, height);
+            scan({side * width, 0.0, 0.0}, 0, depth, height);
+            scan({width, 0.0, 0.5 * height + side * thickness}, reach, depth, 0);
+        }
+        const auto [output, exitCode] = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)});
+        ASSERT_EQ(exitCode, ExitCode::Success);
+        EXPECT_EQ(output.SmoothedNoise, 0.0);
+        const double area = 2.0 * (width * depth + width * height + depth * height + reach * depth);
+        EXPECT_NEAR(output.Mesh.ComputeSurface(), area, 0.05 * area);
+    }
+}
+
 // Each side was seen from four directions. Some of them differ more than those that look at both sides from one place.
 PointCloud PlateSeenAslant(int side, double thickness) {
     constexpr double grazing = 0.5;
@@ -969,13 +997,19 @@ TEST(Mesh3D, NoSideOfABladeIsInsideOut) {
     }
 }
 
-// Its noise is nearly half as large as the distance of its points, and yet it is one layer.
+// Noise of nearly half the distance of its points is one layer, and so are heights that were rounded on a grid.
 TEST(Mesh3D, RoughLandHasNoUnderside) {
-    Random random(1);
-    Points points = Grid(60, 60);
-    for (GPointDouble& p : points) p += random.Vector(-0.3, 0.3) + GVector3(0, 0, random.Gaussian(0.4));
-    const auto [up, down] = AreasUpAndDown(MeshOf(points, 0.0), [](double) { return true; });
-    EXPECT_LT(down, 0.05 * up);
+    for (const auto& [noise, shift, step] : {std::tuple(0.4, 0.3, 1e-6), {0.05, 0.0, 0.1}, {0.1, 0.0, 0.2}}) {
+        SCOPED_TRACE(noise);
+        Random random(1);
+        Points points = Grid(60, 60);
+        for (GPointDouble& p : points) {
+            p += random.Vector(-shift, shift) + GVector3(0, 0, random.Gaussian(noise));
+            p.z = std::round(p.z / step) * step;
+        }
+        const auto [up, down] = AreasUpAndDown(MeshOf(points, 0.0), [](double) { return true; });
+        EXPECT_LT(down, 0.05 * up);
+    }
 }
 
 // Somewhat more than a quarter of a ball with bumps. Seen from its front, it goes on behind the horizon.

@@ -46,49 +46,49 @@ constexpr std::uint64_t PointsPerSample = 256;     // so that measuring takes a 
 // Noise, in spacings. Above the last two, more than a hole here and there opens in meshes of balls, cubes and land.
 constexpr double Harmless = 0.05, Slight = 0.1, Tearing = 0.135, TearingRows = 0.16;
 
-// How far points lie from the quadratic surface that fits them best.
-struct Residuals {
-    double Deviation = 0.0;  // standard deviation
-    double Kurtosis = 0.0;   // the mean fourth power, in squares of the mean square; 0 without a deviation
-};
-
-Residuals ResidualsOf(std::span<const KNNResult> points) {
-    constexpr int Coefficients = 6;
+// How far points lie from the quadratic surface that fits them best, as a standard deviation; in two layers, from the
+// nearer of two such surfaces at a constant distance.
+double DeviationOf(std::span<const KNNResult> points, bool inTwoLayers = false) {
+    constexpr int Coefficients = 6, Rounds = 8;  // until hardly a point changes its layer
     const double reach = std::sqrt(points.back().SquareDistance);
     // So few points don't tell: all that they spread may be noise.
-    if (points.size() < 2 * Coefficients) return {std::numeric_limits<double>::infinity()};
-    if (!(reach > 0.0)) return {};
+    if (points.size() < 2 * Coefficients) return std::numeric_limits<double>::infinity();
+    if (!(reach > 0.0)) return 0.0;
     CovarianceAccumulator sums;
     sums.Reference = points.front().Point;
     for (const KNNResult& point : points) sums.Add(point.Point, 1.0);
     const GVector3 up = Math::Utility::FindLeastSpread(sums.GetScatterMatrix()).Direction;
     const GVector3 along = GVector3::FindOrthogonal(up), across = Cross(up, along);
 
-    // Least squares in units of the reach, held a little, as points on a line don't tell all numbers.
+    // Least squares in units of the reach, held a little, as points on a line don't tell all numbers. The last one is
+    // half the distance of the layers.
     constexpr double Hold = 1e-9;
-    using Vector6 = Eigen::Matrix<double, Coefficients, 1>;
-    Eigen::Matrix<double, Coefficients, Coefficients> products = Hold * products.Identity();
-    Vector6 right = Vector6::Zero();
-    const auto forEach = [&](const auto& visit) {
-        for (const KNNResult& point : points) {
-            const GVector3 off = (point.Point - points.front().Point) / reach;
-            const double x = Dot(off, along), y = Dot(off, across);
-            visit(Vector6{1.0, x, y, x * x, x * y, y * y}, Dot(off, up));
-        }
-    };
-    forEach([&](const Vector6& row, double height) {
-        products += row * row.transpose();
-        right += row * height;
-    });
-    const Vector6 surface = products.ldlt().solve(right);
-    double squares = 0.0, fourthPowers = 0.0;
-    forEach([&](const Vector6& row, double height) {
-        const double square = Square(height - surface.dot(row));
-        squares += square, fourthPowers += square * square;
-    });
-    const double count = double(points.size());
-    return {reach * std::sqrt(squares / (count - Coefficients)),
-            squares > 0.0 ? count * fourthPowers / (squares * squares) : 0.0};
+    using Vector = Eigen::Matrix<double, Coefficients + 1, 1>;
+    std::vector<double> sides(points.size());  // 1 in the upper layer, -1 in the lower
+    double squares = 0.0;
+    for (int round = 0; round < (inTwoLayers ? Rounds : 1); ++round) {
+        const auto forEach = [&](const auto& visit) {
+            for (std::size_t i = 0; i < points.size(); ++i) {
+                const GVector3 off = (points[i].Point - points.front().Point) / reach;
+                const double x = Dot(off, along), y = Dot(off, across);
+                visit(Vector{1.0, x, y, x * x, x * y, y * y, sides[i]}, Dot(off, up), sides[i]);
+            }
+        };
+        Eigen::Matrix<double, Coefficients + 1, Coefficients + 1> products = Hold * products.Identity();
+        Vector right = Vector::Zero();
+        forEach([&](const Vector& row, double height, double) {
+            products += row * row.transpose();
+            right += row * height;
+        });
+        const Vector surface = products.ldlt().solve(right);
+        squares = 0.0;
+        forEach([&](const Vector& row, double height, double& side) {
+            const double left = height - surface.dot(row);
+            squares += Square(left);
+            side = left + surface[Coefficients] * side > 0.0 ? 1.0 : -1.0;
+        });
+    }
+    return reach * std::sqrt(squares / double(points.size() - Coefficients));
 }
 
 double NoiseAround(const KDTree& tree, const GPointDouble& place) {
@@ -97,8 +97,8 @@ double NoiseAround(const KDTree& tree, const GPointDouble& place) {
     tree.KnnSearch(place, found, false);
     const std::span points(found.GetResults());
     if (points.empty()) return 0.0;
-    const double few = ResidualsOf(points.first(std::min<std::size_t>(points.size(), Few))).Deviation;
-    const double many = ResidualsOf(points).Deviation;
+    const double few = DeviationOf(points.first(std::min<std::size_t>(points.size(), Few)));
+    const double many = DeviationOf(points);
     return few < LeastShare * many ? few : many;
 }
 
@@ -254,13 +254,13 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
     constexpr std::uint64_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
     // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
     // leaves of a bush.
-    constexpr unsigned Half = 12, Whole = 24, ForKurtosis = 40;
+    constexpr unsigned Half = 12, Whole = 24, ForLayers = 40;
     // Noise is the same for any number of neighbours. Where the surface bends too sharply for a quadratic one, half of
     // them have a third of the deviation.
     constexpr double LeastShare = 0.6;
-    // With so many neighbours, Gaussian noise has 2.8, noise that is spread evenly 2.1, and two layers have 1.5 to 1.9
-    // where they lie six times their own noise apart.
-    constexpr double LeastKurtosis = 2.0;
+    // Of the deviation from one surface, two layers leave 0.6 to Gaussian noise, and 0.5 to noise that is spread
+    // evenly. The sides of a thin wall leave only their own noise.
+    constexpr double MostInWall = 0.35;
 
     const std::uint64_t count = cloud.GetPointCount();
     if (count < FewestPoints) return {};
@@ -270,30 +270,29 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
     std::vector<GVector3> directions;
     if (!ignoresScanningDirections && cloud.IsScanningDirectionDefinedOnAllPoints())
         directions = cloud.Convert().BuildScanDirTable();
-    KNNResultSet found(ForKurtosis);
+    KNNResultSet found(ForLayers);
     std::vector<double> ofHalf, ofWhole, spacings, crowds;
-    double sumOfKurtosis = 0.0;
     for (const GPointDouble& place : places) {
         tree.KnnSearch(place, found, false);
         const std::vector<KNNResult>& nearest = found.GetResults();
-        if (nearest.size() < ForKurtosis || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
+        if (nearest.size() < ForLayers || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
         const double spacing = std::sqrt(nearest[Whole - 1].SquareDistance * std::numbers::pi / Whole);
         if (!directions.empty()) {  // the other side of a thin wall is no noise
             tree.FilteredKnnSearch(place, found, false, {directions, directions[nearest.front().Index], 0.0});
-            if (nearest.size() < ForKurtosis) continue;
+            if (nearest.size() < ForLayers) continue;
         }
         spacings.push_back(spacing);
-        ofHalf.push_back(ResidualsOf(std::span(nearest).first(Half)).Deviation);
-        ofWhole.push_back(ResidualsOf(std::span(nearest).first(Whole)).Deviation);
-        sumOfKurtosis += ResidualsOf(std::span(nearest).first(ForKurtosis)).Kurtosis;
+        const double inOne = DeviationOf(nearest), inTwo = DeviationOf(nearest, true);
+        const bool isWall = inTwo < MostInWall * inOne;
+        ofHalf.push_back(isWall ? inTwo : DeviationOf(std::span(nearest).first(Half)));
+        ofWhole.push_back(isWall ? inTwo : DeviationOf(std::span(nearest).first(Whole)));
         crowds.push_back(FindCrowdInRow(tree, place));
     }
     if (spacings.empty()) return {};
-    const double kurtosis = sumOfKurtosis / double(spacings.size());
     TypicalNoise noise{Median(ofWhole), Median(spacings)};
     noise.CrowdInRow = std::uint64_t(Median(crowds));
     const double half = Median(ofHalf);
-    const bool isNoise = half > LeastShare * noise.Deviation && kurtosis > LeastKurtosis;
+    const bool isNoise = half > LeastShare * noise.Deviation;
     noise.SpoilsMeshes = isNoise && half > Slight * noise.Spacing;
     const double inRow = noise.Spacing / std::sqrt(double(noise.CrowdInRow));
     noise.RoughensMeshes = isNoise && half > Harmless * inRow;
