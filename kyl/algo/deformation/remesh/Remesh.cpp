@@ -132,7 +132,7 @@ void ForEachExcess(const Mesh& mesh, const EdgeLengthInput& splits, const Functi
 
 // Whether many edges are still far longer than wanted, after all of them have been halved.
 bool IsCoarse(const Mesh& mesh, const EdgeLengthInput& splits) {
-    constexpr double FarLonger = 2.0, Many = 0.1;  // than wanted; of the edges
+    constexpr double FarLonger = 1.25, Many = 0.1;  // than their limit; of the edges
     std::size_t count = 0, longCount = 0;
     ForEachExcess(mesh, splits, [&](double square) { ++count, longCount += square > FarLonger * FarLonger; });
     return double(longCount) > Many * double(count);
@@ -229,11 +229,9 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     }
 
     Thermometer* const iterating = stages.Next();
-    using Counts = std::array<double, 2>;  // of the triangles, and of the splits
-    Counts last{};
-    // A small part that is still too coarse hardly shows in the counts.
-    constexpr double Patient = 5.0;  // iterations
-    const double least = std::max(Patient, CountHalvings(mesh, LimitedTo(length * SplitAbove, input, nullptr)));
+    double lastCount = 0.0;
+    // Before, a small part that is still too coarse would hardly show in the counts.
+    const double least = CountHalvings(mesh, LimitedTo(length * SplitAbove, input, nullptr));
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
@@ -244,11 +242,9 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
             DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
             return ExitCode::BadTopology;
         }
-        // Between lines that stay, the same edges are split and collapse over and over in the end.
-        constexpr double Hardly = 0.01;  // of the triangles
-        const Counts counts{double(mesh.GetTriangleCount()), double(*splitCount)}, former = std::exchange(last, counts);
-        const auto isAsBefore = [&](std::size_t k) { return std::abs(counts[k] - former[k]) <= Hardly * counts[0]; };
-        if (input.PreserveSharpEdges && i >= least && isAsBefore(0) && isAsBefore(1)) break;
+        constexpr double Hardly = 0.02;  // of the triangles
+        const double count = mesh.GetTriangleCount(), change = std::abs(count - std::exchange(lastCount, count));
+        if (input.PreserveSharpEdges && i >= least && std::max<double>(change, *splitCount) <= Hardly * count) break;
     }
     return ExitCode::Success;
 }

@@ -223,6 +223,7 @@ private:
         if (SpoilsSurroundings(t, a, b)) return;
         EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
         const GPointDouble target = IsSharp(b) || MustStay(b, a) ? b->Position : (a->Position + b->Position) * 0.5;
+        if (MakesLongEdge(a, b, target)) return;
         if (!CheckNormalCriterion(a, b, target, m_Around, NeedleCosine, /*frame=*/nullptr, /*avoidFlat=*/true,
                                   /*allowReversedNormals=*/false))
             return;
@@ -241,6 +242,21 @@ private:
         UpdateEdgesAroundVertex(b);
         m_VertexData.Detach(a);
         m_Mesh.Convert().DeleteVertex(a);
+    }
+
+    // Whether an edge comes to be so long that it will be split again, and so on for ever. A collapse in a regular grid
+    // makes edges 1.8 times as long as its short ones, and must be possible.
+    bool MakesLongEdge(MeshVertex* a, MeshVertex* b, const GPointDouble& target) const {
+        constexpr double Long = 1.81;  // of the longest short edge
+        const auto isLong = [&](const GPointDouble& from, MeshVertex* to) {
+            return (to->Position - from).SquareLength() > Long * Long * SquaredLimit(m_Param, b, to, CollapseBelow);
+        };
+        return std::ranges::any_of(m_Around, [&](const Triangle* t) {
+            const MeshVertex* const own = Holds(t, a) ? a : b;
+            return std::ranges::any_of(t->Vertex, [&](MeshVertex* v) {
+                return v != a && v != b && isLong(target, v) && !isLong(own->Position, v);
+            });
+        });
     }
 
     // Whether the triangles that change share a plane, before and after, and no border nor sharp edge among them moves.

@@ -215,6 +215,16 @@ TEST(Remesh, FacetsOfAThinRodAreCutToLengthOnce) {
     EXPECT_LT(mesh.GetTriangleCount(), 2000u);
 }
 
+// The faces first become regular grids, whose edges are a little too short.
+TEST(Remesh, HardlyAnyEdgeOfABlockIsTooLong) {
+    for (const double length : {1.02, 1.73, 1.98}) {
+        const Mesh mesh =
+            Remeshed(Shapes::Box({50.0, 50.0, 50.0}),
+                     {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = length});
+        EXPECT_GT(ShareOfEdgesBetween(mesh, 0.75 * length, 1.34 * length), 0.97) << length;
+    }
+}
+
 TEST(Remesh, BetweenSharpEdgesItComesToRest) {
     const Mesh drum = Shapes::Cylinder(10.0, 40.0, 96, 1);
     const auto after = [&drum](std::uint8_t iterations) {
@@ -258,8 +268,8 @@ TEST(Remesh, CoarsePartsKeepTheirVolume) {
 TEST(Remesh, MakesSliversEvenThatMeetInAVertex) {
     const Mesh drum = Shapes::Cylinder(100.0, 40.0, 1500, 1);
     const Mesh mesh = Remeshed(drum, {.IsProjectionNeeded = true, .TargetEdgeLength = 7.0});
-    EXPECT_LT(mesh.GetTriangleCount(), drum.GetTriangleCount() * 0.6);
-    EXPECT_GT(ShareOfEdgesBetween(mesh, 4.5, 9.8), 0.95);
+    EXPECT_LT(mesh.GetTriangleCount(), drum.GetTriangleCount() * 0.65);
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 4.5, 9.8), 0.98);
 }
 
 TEST(Remesh, ChangesBordersOnlyWhenAsked) {
