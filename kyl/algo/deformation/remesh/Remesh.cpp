@@ -157,7 +157,7 @@ EdgeLengthInput LimitedTo(double limit, const Remesh::Input& iParam, Thermometer
 // Gives the number of edges that were split, or nothing when an operator fails. Relaxation waits until most edges are
 // short: before, it would carry vertices far from the corners and rims of the surface.
 std::optional<std::uint32_t> Iterate(Mesh& mesh, const Remesh::Input& iParam, double length,
-                                     const std::optional<Mesh>& reference, const SharpLines& lines,
+                                     const std::optional<Mesh>& reference, const CollapseRules& rules,
                                      Thermometer* gauge) {
     ProgressStages stages(gauge, {3, 2, 1, 4});
     const auto succeeds = [gauge](auto code) {
@@ -171,7 +171,7 @@ std::optional<std::uint32_t> Iterate(Mesh& mesh, const Remesh::Input& iParam, do
     const std::uint32_t splitCount = mesh.GetVertexCount() - vertexCount;
     const std::vector<std::uint32_t> narrow = FindNarrow(mesh);
     Data::Surface::Details::CrossingSearch crossings(mesh.Convert(), narrow);
-    CollapseShortEdges(LimitedTo(length * CollapseBelow, iParam, stages.Next()), lines, crossings, mesh);
+    CollapseShortEdges(LimitedTo(length * CollapseBelow, iParam, stages.Next()), rules, crossings, mesh);
     if (!succeeds(FlipEdges({iParam.UseSelection, iParam.PreserveSharpEdges, stages.Next()}, crossings, mesh)))
         return {};
     if (IsCoarse(mesh, splits)) return splitCount;
@@ -216,8 +216,8 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     Remesh::Input input = iParam;
     const KeptEdges kept = FindKeptEdges(mesh, iParam, length, preparing);
-    SharpLines lines{.GetCoarser = kept.AreOnlyCreases};
-    if (iParam.Adaptive) lines.MostSag = iParam.Tolerance;
+    CollapseRules rules{.AvoidLongEdges = true, .CoarsenSharpLines = kept.AreOnlyCreases};
+    if (iParam.Adaptive) rules.MostSag = iParam.Tolerance;
     input.PreserveSharpEdges = !kept.All.empty();
     if (input.PreserveSharpEdges) {
         sharpLinks.emplace(mesh);
@@ -237,7 +237,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         constexpr double WeightOfFirst = 3.0;
         const double share = i == 0 ? WeightOfFirst / (WeightOfFirst + iterations - 1.0) : 1.0 / (iterations - i);
         Thermometer iteration(share, ThermoShare::OfRest, iterating);
-        const auto splitCount = Iterate(mesh, input, length, reference, lines, &iteration);
+        const auto splitCount = Iterate(mesh, input, length, reference, rules, &iteration);
         if (!splitCount) {
             DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
             return ExitCode::BadTopology;

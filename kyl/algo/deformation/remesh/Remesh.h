@@ -45,7 +45,7 @@ struct Remesh {
         double MaxEdgeLength =
             0.0;                 // also in flat regions, and where the surface keeps its shape; above 0 when adaptive
         double Tolerance = 0.1;  // aimed at, between triangles and curved surface; above 0, also when not used
-        std::uint8_t Iterations = 10;  // at most: with sharp edges, it ends when further ones only repeat the last
+        std::uint8_t Iterations = 10;  // at most: with sharp edges, it ends once hardly any edge is split or collapsed
         Thermometer* ProgressBar = nullptr;
     };
     struct InOut {

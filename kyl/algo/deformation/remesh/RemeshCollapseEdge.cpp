@@ -54,9 +54,9 @@ bool SpoilsSurroundings(const Triangle& t, const MeshVertex* a, const MeshVertex
 
 class Sweep {
 public:
-    Sweep(const Input& iParam, const SharpLines& lines, CrossingSearch& crossings, Mesh& mesh)
+    Sweep(const Input& iParam, const CollapseRules& rules, CrossingSearch& crossings, Mesh& mesh)
         : m_Param(iParam),
-          m_Lines(lines),
+          m_Rules(rules),
           m_Mesh(mesh),
           m_Crossings(crossings),
           m_TriangleData(mesh),
@@ -88,14 +88,14 @@ private:
     // it may bend more, as long as its edges don't get too long.
     bool MaySlide(MeshVertex* v, MeshVertex* other) const {
         constexpr double Straight = 0.001, Round = 0.04;  // of the limit
-        if (!m_Lines.GetCoarser || v->GetAttribFreeEdge()) return false;
+        if (!m_Rules.CoarsenSharpLines || v->GetAttribFreeEdge()) return false;
         MeshVertex* const beyond = NextOnLine(v, other);
         if (!beyond || SharpLinksOf(beyond).contains(other)) return false;
         const GVector3 along = beyond->Position - other->Position, toV = v->Position - other->Position;
         const double length = along.Length(), limit = std::sqrt(SquaredLimit(m_Param, v, other, CollapseBelow));
         const bool isSplitAgain = length > SplitAbove / CollapseBelow * limit;
         const double mostSag =
-            std::max(Straight * limit, isSplitAgain ? 0.0 : std::min(Round * limit, m_Lines.MostSag));
+            std::max(Straight * limit, isSplitAgain ? 0.0 : std::min(Round * limit, m_Rules.MostSag));
         return Dot(toV, along) > 0.0 && Dot(toV, along) < length * length &&
                Cross(toV, along).Length() < mostSag * length;
     }
@@ -223,7 +223,7 @@ private:
         if (SpoilsSurroundings(t, a, b)) return;
         EdgeCollapseReduceGetNeighborhood(a, b, m_Around);
         const GPointDouble target = IsSharp(b) || MustStay(b, a) ? b->Position : (a->Position + b->Position) * 0.5;
-        if (MakesLongEdge(a, b, target)) return;
+        if (m_Rules.AvoidLongEdges && MakesLongEdge(a, b, target)) return;
         if (!CheckNormalCriterion(a, b, target, m_Around, NeedleCosine, /*frame=*/nullptr, /*avoidFlat=*/true,
                                   /*allowReversedNormals=*/false))
             return;
@@ -318,7 +318,7 @@ private:
     }
 
     const Input& m_Param;
-    const SharpLines& m_Lines;
+    const CollapseRules& m_Rules;
     Mesh& m_Mesh;
     CrossingSearch& m_Crossings;
     std::vector<iS3_EdgeForReduce> m_Records;
@@ -360,12 +360,12 @@ std::vector<std::uint32_t> FindNarrow(const Mesh& mesh) {
     return narrow;
 }
 
-void CollapseShortEdges(const Input& iParam, const SharpLines& lines, CrossingSearch& crossings, Mesh& handle) {
+void CollapseShortEdges(const Input& iParam, const CollapseRules& rules, CrossingSearch& crossings, Mesh& handle) {
     GPolyhedron& mesh = handle.Convert();
     const Data::Surface::MeshEdit edit(mesh);
     const Collection::KeptOrder triangles(mesh.Triangles);
     const Collection::KeptOrder vertices(mesh.Vertices);
-    Sweep(iParam, lines, crossings, handle).Run();
+    Sweep(iParam, rules, crossings, handle).Run();
     triangles.Restore();
     vertices.Restore();
     mesh.UpdateTriUsing();  // for pinched vertices
@@ -373,7 +373,7 @@ void CollapseShortEdges(const Input& iParam, const SharpLines& lines, CrossingSe
 
 void EdgeCollapse_internal::Compute() {
     CrossingSearch crossings(m_Mesh.Convert(), FindNarrow(m_Mesh));
-    CollapseShortEdges(m_Param, SharpLines(), crossings, m_Mesh);
+    CollapseShortEdges(m_Param, CollapseRules(), crossings, m_Mesh);
 }
 
 ExitCode RemeshCollapseEdge::Compute(const Input& iParam, InOut& ioParam) {

@@ -36,15 +36,16 @@ RemeshRelocateVertex::ExitCode RelocateWithoutNormals(const RemeshRelocateVertex
 // split fails.
 bool SplitEdgesOf(const std::vector<bool>& triangles, const EdgeLengthInput& iParam, Mesh& mesh);
 
-struct SharpLines {
-    bool GetCoarser = false;                                   // their vertices may go where they hardly bend
+struct CollapseRules {                                         // besides those of RemeshCollapseEdge
+    bool AvoidLongEdges = false;                               // that Remesh would split again
+    bool CoarsenSharpLines = false;                            // their vertices may go where they hardly bend
     double MostSag = std::numeric_limits<double>::infinity();  // of round ones then, besides a small part of the length
 };
 // The triangles, by their indices, that have another sheet within an edge's length, or a border, beyond which one may
 // lie. Edits elsewhere make nothing cross.
 std::vector<std::uint32_t> FindNarrow(const Mesh& mesh);
 // What RemeshCollapseEdge and RemeshFlipEdge do. The search has the narrow triangles, and goes on to have them.
-void CollapseShortEdges(const EdgeLengthInput& iParam, const SharpLines& lines,
+void CollapseShortEdges(const EdgeLengthInput& iParam, const CollapseRules& rules,
                         Data::Surface::Details::CrossingSearch& crossings, Mesh& mesh);
 RemeshFlipEdge::ExitCode FlipEdges(const RemeshFlipEdge::Input& iParam,
                                    Data::Surface::Details::CrossingSearch& crossings, Mesh& mesh);

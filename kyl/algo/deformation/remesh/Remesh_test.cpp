@@ -562,6 +562,14 @@ TEST(RemeshCollapseEdge, AnEndOnTheBorderStays) {
     EXPECT_EQ(square.GetTriangleCount(), 2u);
 }
 
+TEST(RemeshCollapseEdge, TakesTheOnlyShortEdgeThoughOthersGetLong) {
+    Mesh mesh = Shapes::Sheet(10, 10);
+    for (MeshVertex* const v : mesh.GetVertices())
+        if (v->Position.y == 5.0) v->Position.x += v->Position.x == 5.0 ? 0.1 : v->Position.x == 6.0 ? -0.1 : 0.0;
+    EXPECT_EQ(Apply<RemeshCollapseEdge>(mesh, {0.9 * 0.9}), 0);
+    EXPECT_EQ(mesh.GetTriangleCount(), 198u);
+}
+
 // A flat sheet stays clear of pins that stand in the dents of its border, though all collapses are within its plane.
 TEST(RemeshCollapseEdge, MovesNoBorderOverWhatStandsBesideIt) {
     GPolyhedron dented = Shapes::Sheet(12, 4), pins;
