@@ -17,6 +17,7 @@
 #include <unordered_map>
 
 #include "kyl/algo/analysis/GeodesicDistance.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/platform/table/PackedLists_internal.h"
@@ -29,6 +30,12 @@ namespace {
 
 constexpr double Unreached = GeodesicDistance::UnreachedDistance;
 constexpr double Rounding = 1e-9;  // of lengths, after thousands of triangles
+
+// How far ways may be off after these, as coordinates are rounded.
+double DriftOn(const Mesh& mesh) {
+    const GBBox box = mesh.ComputeBoundingBox();
+    return 1e-14 * std::max(GVector3(box.GetLowerPt()).MaxAbs(), GVector3(box.GetUpperPt()).MaxAbs());
+}
 
 // On the edge by which ways enter a triangle. The edge runs along the x axis from its first vertex, and the triangle
 // lies above it. What the ways come from lies below.
@@ -47,7 +54,7 @@ struct Window {
 class Search {
 public:
     explicit Search(const Mesh& mesh)
-        : m_Mesh(mesh), m_Triangles(mesh.GetVertexCount(), [&](const auto& add) {
+        : m_Mesh(mesh), m_Drift(DriftOn(mesh)), m_Triangles(mesh.GetVertexCount(), [&](const auto& add) {
               for (const Triangle* const t : mesh.GetTriangles())
                   for (const MeshVertex* const v : t->Vertex) add(v->TableIndex, t->TableIndex);
           }) {
@@ -152,7 +159,9 @@ private:
         const double crossing = window.X + (x - window.X) * window.Depth / (y + window.Depth);
         const double tolerance = Rounding * width;
         bool doesGoLeft = window.From + tolerance < crossing, doesGoRight = crossing < window.To - tolerance;
-        if (window.From - tolerance <= crossing && crossing <= window.To + tolerance) {
+        // A way to the apex itself may seem to pass beside all windows.
+        const double reach = tolerance + m_Drift;
+        if (window.From - reach <= crossing && crossing <= window.To + reach) {
             const double distance = window.DistanceTo(x, y);
             Offer(apex.TableIndex, distance, window.Start);
             // Ways that reach the apex later, and cross those that reach it sooner, needn't go on.
@@ -211,6 +220,7 @@ private:
     }
 
     const Mesh& m_Mesh;
+    const double m_Drift;
     const Collection::PackedLists<std::uint32_t, std::uint32_t> m_Triangles;  // by vertex
     std::unordered_map<std::uint64_t, Split> m_Splits;  // by edge, three for each triangle; few are ever met
     std::vector<Window> m_Windows;

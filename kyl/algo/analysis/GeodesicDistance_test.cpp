@@ -7,6 +7,7 @@
 #include <map>
 #include <utility>
 
+#include "kyl/testing/HardInput.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Shapes.h"
 
@@ -29,6 +30,8 @@ TEST(GeodesicDistance, CrossesTrianglesOfAnyShape) {
         {"nearly flat", [](double u, double v) { return GPointDouble(u + 3.0 * v, v, 0); }, false},
         {"long and thin", [](double u, double v) { return GPointDouble(u, 0.05 * v, 0); }, false},
         {"rolled up", [](double u, double v) { return GPointDouble(u, v, 0); }, true},
+        {"in map coordinates", [](double u, double v) { return HardInput::MapOrigin + GVector3(8 * u, 8 * v, 0); },
+         false},
     };
     for (const auto& [name, flat, isRolled] : cases) {
         SCOPED_TRACE(name);
