@@ -89,7 +89,7 @@ public:
     }
 
 private:
-    bool IsGone(std::uint32_t h) const { return S.Corners[h] == LinkedTriangles::Nowhere; }
+    bool IsGone(std::uint32_t h) const { return S.Corners[h] == None; }
 
     template <class Visit>
     void ForEachAround(std::uint32_t start, const Visit& visit) const {
@@ -251,7 +251,7 @@ private:
     }
 
     void Remove(std::uint32_t h) {
-        for (std::uint32_t k = 0; k < 3; ++k) S.Corners[h / 3 * 3 + k] = LinkedTriangles::Nowhere;
+        for (std::uint32_t k = 0; k < 3; ++k) S.Corners[h / 3 * 3 + k] = None;
     }
 
     // Two triangles with two common edges.
@@ -330,7 +330,7 @@ private:
 
 bool LinkedTriangles::IsClosed() const {
     for (std::uint32_t h = 0; h < Corners.size(); ++h) {
-        if (Corners[h] == Nowhere) continue;
+        if (Corners[h] == None) continue;
         const std::uint32_t twin = Twins[h];
         if (twin >= Corners.size() || Twins[twin] != h || Corners[twin] != EndOf(h) || EndOf(twin) != Corners[h])
             return false;
@@ -365,7 +365,7 @@ void LinkedTriangles::FlipFlatTriangles(std::vector<std::uint32_t> triangles, do
             return squareOf(Corners[edge], EndOf(edge));
         });
         const std::uint32_t g = Twins[h];
-        if (g == Nowhere) continue;
+        if (g == None) continue;
         const std::uint32_t a = Corners[h], b = Corners[g], c = Corners[Previous(h)], d = Corners[Previous(g)];
         if (!isFlat({a, b, c}) || c == d) continue;
         if (isFlat({b, a, d})) {  // points lie along both sides of the edge
@@ -378,7 +378,7 @@ void LinkedTriangles::FlipFlatTriangles(std::vector<std::uint32_t> triangles, do
         }
         Flip(h);
         for (const std::uint32_t next : {h, g, Twins[Next(h)], Twins[g]})
-            if (next != Nowhere) triangles.push_back(next / 3);  // it may have waited for a face beside it
+            if (next != None) triangles.push_back(next / 3);  // it may have waited for a face beside it
     }
 }
 
@@ -390,9 +390,9 @@ void LinkedTriangles::PartDoubledEdges() {
     Cleaner cleaner(*this, 0.0);
     std::vector<bool> isDone(Corners.size());
     for (std::uint32_t h = 3 * FirstCut; h < Corners.size(); ++h) {
-        if (Corners[h] == Nowhere || isDone[h]) continue;
+        if (Corners[h] == None || isDone[h]) continue;
         cleaner.PartDoubledEdges(h);
-        if (Corners[h] == Nowhere) continue;
+        if (Corners[h] == None) continue;
         std::uint32_t each = h;
         do {
             isDone[each] = true;

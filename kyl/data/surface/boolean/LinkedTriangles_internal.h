@@ -11,15 +11,16 @@
 
 namespace kyl::Data::Surface::Details {
 
+constexpr std::uint32_t None = ~0u;  // an index of nothing
+
 // Half-edge i belongs to triangle i / 3. Vertices are what links say: corners at the same place that can't be reached
 // by turning around it are different ones.
 struct LinkedTriangles {
-    static constexpr std::uint32_t Nowhere = ~0u;
     enum Rank : std::uint8_t { Former, New };  // of two places that are joined, the one of the lower rank stays
 
     std::vector<GPointDouble> Places;
     std::vector<std::uint8_t> Ranks;     // for each place. Only places of different ranks are joined, unless new
-    std::vector<std::uint32_t> Corners;  // for each half-edge, the place at which it starts. Nowhere: removed
+    std::vector<std::uint32_t> Corners;  // for each half-edge, the place at which it starts. None: removed
     std::vector<std::uint32_t> Twins;
     std::uint32_t FirstCut = 0;            // of the triangles. From there on they were made at the cut
     std::vector<GVector3> Normals;         // of those: that of their face. Null when it is too thin to have one
@@ -35,7 +36,7 @@ struct LinkedTriangles {
     bool IsClosed() const;
     void Link(std::uint32_t one, std::uint32_t other) {
         Twins[one] = other;
-        if (other != Nowhere) Twins[other] = one;
+        if (other != None) Twins[other] = one;
     }
     // The edge goes to the two other corners of its triangles. The first one then carries what the second does.
     void Flip(std::uint32_t h);

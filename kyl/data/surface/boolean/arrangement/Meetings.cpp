@@ -84,7 +84,7 @@ std::vector<std::uint8_t> FindMeetings(const LinkedTriangles& surface, std::span
     });
 
     for (std::size_t h = 0; h < surface.Twins.size(); ++h)  // the cut tells whether unlinked edges pair up
-        if (surface.Twins[h] == LinkedTriangles::Nowhere) mayMeet[h / 3] = true;
+        if (surface.Twins[h] == None) mayMeet[h / 3] = true;
 
     std::uint32_t first = 0;  // triangle of a mesh
     auto mesh = meshes.begin();

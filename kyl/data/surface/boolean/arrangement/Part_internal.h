@@ -15,8 +15,6 @@
 
 namespace kyl::Data::Surface::Details {
 
-constexpr std::uint32_t None = LinkedTriangles::Nowhere;
-
 SliverTree::Corners CornersOf(const LinkedTriangles& surface, std::uint32_t t);
 GBBox BoxAround(const LinkedTriangles& surface, std::uint32_t t);
 
