@@ -34,9 +34,9 @@ void ForEach(const Table& table, const F& f) {
 
 bool HasNormal(const Triangle& t) { return t.CompressedNormal[0] || t.CompressedNormal[1] || t.CompressedNormal[2]; }
 
-bool HasCornerOfKind(const Triangle& t, int kind) {
-    return std::any_of(t.Vertex, t.Vertex + 3,
-                       [kind](const MeshVertex* v) { return v->GetCompressedNormalType() == kind; });
+bool HasCornerWithoutNormal(const Triangle& t) {
+    return std::ranges::any_of(t.Vertex,
+                               [](const MeshVertex* v) { return v->GetCompressedNormalType() == NormalKind::None; });
 }
 
 double AngleAt(const Triangle& t, int corner) {
@@ -79,7 +79,7 @@ void ResetVerticesCompressedNormal(const Vertices& vertices) {
 
 void UpdateTrianglesCompressedNormal(const Triangles& triangles, int mode) {
     ForEach(triangles, [mode](Triangle& t) {
-        if (mode == 0 || !HasNormal(t) || HasCornerOfKind(t, NormalKind::None)) t.GetNormal(1);
+        if (mode == 0 || !HasNormal(t) || HasCornerWithoutNormal(t)) t.GetNormal(1);
     });
 }
 
@@ -87,7 +87,7 @@ void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& 
     const bool onlyMissing = mode == VertexNormals::Missing;
     if (onlyMissing) {
         ForEach(triangles, [](Triangle& t) {
-            if (HasCornerOfKind(t, NormalKind::None)) std::fill_n(t.CompressedNormal, 3, static_cast<signed char>(0));
+            if (HasCornerWithoutNormal(t)) std::fill_n(t.CompressedNormal, 3, static_cast<signed char>(0));
         });
         for (const Triangle* const t : triangles) {
             if (!t || HasNormal(*t)) continue;
@@ -105,7 +105,7 @@ void UpdateVerticesCompressedNormal(const Triangles& triangles, const Vertices& 
 
     if (mode != VertexNormals::All) {
         ForEach(triangles, [onlyMissing](Triangle& t) {
-            if (onlyMissing && HasNormal(t) && !HasCornerOfKind(t, NormalKind::None)) return;
+            if (onlyMissing && HasNormal(t) && !HasCornerWithoutNormal(t)) return;
             const GVector3 normal = t.GetNormal(1);
             if (normal.SquareLength() == 0.0) std::fill_n(t.CompressedNormal, 3, static_cast<signed char>(73));
         });
