@@ -268,7 +268,6 @@ constexpr double LowAngle = 61.0, HighAngle = 60.0;  // no angle lies between: n
 }  // namespace
 
 unsigned SmoothOldWay(GPolyhedron& mesh, unsigned iterations, Thermometer* progress) {
-    constexpr double NoLimit = 0.0;
     return Smooth(
         mesh, {WholeWay, iterations, iS3_SmoothInfoVtx::Free, NoLimit, NoFlips, ParallelTolerance, LowAngle, HighAngle},
         nullptr, progress);
