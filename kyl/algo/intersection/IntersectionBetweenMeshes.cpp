@@ -14,6 +14,7 @@
 #include "kyl/algo/intersection/IntersectionBetweenMeshes_internal.h"
 #include "kyl/data/extradata/MeshMeshIntersectionTriangleExtraData.h"
 #include "kyl/data/line/MergeMultilines.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
@@ -189,8 +190,6 @@ public:
     }
 
 private:
-    static SliverTree::Corners CornersOf(const Triangle& t) { return {t.Corner(0), t.Corner(1), t.Corner(2)}; }
-
     const VoxOcExplo3D& m_TreeB;
     Partition::Selection::SelectedList m_Candidates;
     std::vector<Triangle*> m_OfB;

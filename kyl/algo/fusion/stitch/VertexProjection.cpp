@@ -5,6 +5,7 @@
 
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/TriangleIntersection.h"
@@ -170,7 +171,6 @@ std::optional<GPointDouble> ProjectVertexOnSurface(const MeshVertex& v, const Me
 Triangle* FindIntersectedTriangle(const Mesh& mesh, const Triangle& t, bool keepTriangleOrientation) {
     using namespace Partition::Selection;
     using namespace Math::Intersection;
-    const auto cornersOf = [](const Triangle& of) { return std::array{of.Corner(0), of.Corner(1), of.Corner(2)}; };
     SelPrcTriTri around(&t);
     SelectedList candidates;
     Select(Partition::Octree3D::ConstructVoxOcExplo3D(mesh), around, {.Selected = &candidates});
@@ -178,7 +178,7 @@ Triangle* FindIntersectedTriangle(const Mesh& mesh, const Triangle& t, bool keep
         auto* const other = static_cast<Triangle*>(candidate.m_Comp);
         if (keepTriangleOrientation && Dot(t.GetNormal(0), std::as_const(*other).GetNormal(0)) < 0.0) continue;
         GPointDouble common[2];
-        if (IntTriTri(cornersOf(t), cornersOf(*other), common) == TriangleContact::Segment) return other;
+        if (IntTriTri(CornersOf(t), CornersOf(*other), common) == TriangleContact::Segment) return other;
     }
     return nullptr;
 }

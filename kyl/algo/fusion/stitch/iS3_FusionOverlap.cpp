@@ -11,6 +11,7 @@
 #include "kyl/algo/fusion/stitch/FreeEdge_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/data/surface/FloodTriangles.h"
@@ -40,10 +41,6 @@ constexpr double AlikeCosine = 0.5;        // 60 degrees
 constexpr double AlongCosine = 0.9;        // 26 degrees
 
 using Piece = std::vector<Triangle*>;
-
-GPointDouble CentreOf(const Triangle& t) {
-    return t.Corner(0) + ((t.Corner(1) - t.Corner(0)) + (t.Corner(2) - t.Corner(0))) / 3.0;
-}
 
 bool HasFreeEdge(const Triangle* t) { return !t->Neighbor[0] || !t->Neighbor[1] || !t->Neighbor[2]; }
 
@@ -130,7 +127,7 @@ void OrientPieces(GPolyhedron& mesh, const Mesh& base, const Reach& reach) {
             const MeshPoint foot = NearestPoint(base, p, {}, reach);
             if (foot && !IsAtBorder(foot)) add(Dot(t.GetNormal(1), std::as_const(*foot.Face).GetNormal(1)));
         };
-        ask(CentreOf(t));
+        ask(CenterOf(t));
         for (const int k : {0, 1, 2}) {
             if (t.Neighbor[k]) continue;
             const FreeEdge edge{&t, k};
@@ -282,7 +279,7 @@ Coverage iS3_FusionOverlap::ProjectOverlapOnThis(Mesh& base, Mesh& overlapping, 
             std::ranges::count_if(t->Vertex, [&](const MeshVertex* v) { return under[v->TableIndex]; });
         if (coveredCorners == 3) continue;
         const GVector3 normal = t->GetNormal(1);
-        const GPointDouble centre = CentreOf(*t);
+        const GPointDouble centre = CenterOf(*t);
         const Triangle* met = nullptr;
         if (coveredCorners > 0) {
             const MeshPoint foot = NearestPoint(base, centre, normal, reach);

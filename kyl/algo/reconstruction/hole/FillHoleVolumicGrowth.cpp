@@ -10,6 +10,7 @@
 
 #include "kyl/algo/reconstruction/hole/FillHoleVolumicStages.h"
 #include "kyl/data/primitive/TriangleIntersection.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshExt.h"
 #include "kyl/data/surface/volume/FindSurface_internal.h"
@@ -53,14 +54,11 @@ constexpr double FoldedCosine = -0.7;   // between normals: the triangles then e
 // Touching a triangle at its corners, or along an edge, is no crossing; nor is lying in its plane.
 bool Crosses(const Triangle& face, const Triangle& t, double accuracy) {
     using Math::Intersection::TriangleContact;
-    const auto cornersOf = [](const Triangle& each) {
-        return std::array{each.Corner(0), each.Corner(1), each.Corner(2)};
-    };
     GPointDouble ends[2];
-    const int contact = Math::Intersection::IntTriTri(cornersOf(face), cornersOf(t), ends, accuracy);
+    const int contact = Math::Intersection::IntTriTri(CornersOf(face), CornersOf(t), ends, accuracy);
     if (contact == TriangleContact::None || contact == TriangleContact::Coplanar) return false;
     const auto isCorner = [&](const GPointDouble& end) {
-        return std::ranges::any_of(cornersOf(t), [&](const GPointDouble& p) { return p.IsEqual(end, accuracy); });
+        return std::ranges::any_of(CornersOf(t), [&](const GPointDouble& p) { return p.IsEqual(end, accuracy); });
     };
     const auto isOnSide = [&](const Triangle& each) {
         return std::ranges::any_of(std::array{0, 1, 2}, [&](int i) {

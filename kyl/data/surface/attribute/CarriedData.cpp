@@ -4,7 +4,6 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cassert>
 #include <cmath>
 #include <iterator>
@@ -17,6 +16,7 @@
 #include "kyl/data/extradata/StoredExtraData_internal.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/attribute/ColorContrast_internal.h"
 #include "kyl/data/surface/attribute/MovedData_internal.h"
 #include "kyl/data/surface/attribute/PlaceBelow_internal.h"
@@ -117,7 +117,7 @@ void ForEachOver(const std::vector<Element>& elements, const Near& near, const P
 // The triangle under the centre of another one, where a straight way has led there. Any further walk ends as soon as it
 // is near enough, since most of the time would go into making sure that no neighbour is nearer.
 Triangle* FindUnder(const Triangle& t, Triangle* start, const PlaceBelow& straight, double& square) {
-    const GPointDouble center = CenterOf(&t);
+    const GPointDouble center = CenterOf(t);
     if (const auto low = SquareIfLow(center, straight)) {
         square = *low;
         return straight.On;
@@ -129,7 +129,7 @@ Triangle* FindUnder(const Triangle& t, Triangle* start, const PlaceBelow& straig
 }
 
 Triangle* WalkUnder(const Triangle& t, Triangle* start, double& square) {
-    const auto weightsIn = [center = CenterOf(&t)](const Triangle& old) { return WeightsAt(old, center); };
+    const auto weightsIn = [center = CenterOf(t)](const Triangle& old) { return WeightsAt(old, center); };
     return FindUnder(t, start, WalkStraight(*start, weightsIn, IsNeverClosed), square);
 }
 
@@ -309,7 +309,7 @@ void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const 
         CarryToTriangle(*old, terms, *t);
         if (HasSamePlace(*old, *t)) return;  // as most have that a Boolean leaves
         if (hasColors && terms.IsColored(*old))
-            colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(t)));
+            colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(*t)));
         CarryTextureCoordinates(*old, feet, seams, *t);
     });
     if (hasColors) KeepContrast(colors, vertices, target);
@@ -351,7 +351,7 @@ public:
         const double size = t.LongestEdge();
         double square = 0.0;
         Triangle* const found = FindUnder(t, near, straight, square);
-        const bool isBelow = found && square <= Near * Near * size * size && !IsBeside(CenterOf(&t), *found, square) &&
+        const bool isBelow = found && square <= Near * Near * size * size && !IsBeside(CenterOf(t), *found, square) &&
                              (Dot(std::as_const(*found).GetNormal(1), normal) > Alike || normal.SquareLength() == 0.0);
         return isBelow ? found : nullptr;
     }
@@ -359,7 +359,7 @@ public:
     // The same among all triangles: the nearest; but one that faces the same way, if there is any within the new
     // triangle's size. For the sides of a thin wall may lie as near.
     Triangle* SearchBelow(const Triangle& t) {
-        const GPointDouble centre = CenterOf(&t);
+        const GPointDouble centre = CenterOf(t);
         const GVector3 normal = t.GetNormal(1);
         double square = 0.0;
         Triangle* const nearest = Search(centre, NoLimit, nullptr, square);
@@ -419,7 +419,8 @@ void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched,
     if (!isStartKnown && !isHardlyNew)
         for (const Triangle* const t : touched) below[t->TableIndex] = nullptr;
     const auto start = [&below](const Triangle* t) { return below[t->TableIndex]; };
-    ForEachOver(touched, start, CenterOf, [&](const Triangle* t, const PlaceBelow& place) {
+    const auto centerOf = [](const Triangle* t) { return CenterOf(*t); };
+    ForEachOver(touched, start, centerOf, [&](const Triangle* t, const PlaceBelow& place) {
         Triangle*& found = below[t->TableIndex];
         found = isStartKnown || HaveCommonEdge(*found, *t) ? OldSurface::WalkBelow(*t, found, place) : nullptr;
     });
@@ -435,7 +436,7 @@ void FindBelow(const GPolyhedron& source, const std::vector<Triangle*>& touched,
             ring.swap(next);
             next.clear();
             const auto near = [&below](const Step& step) { return step.From ? below[step.From->TableIndex] : nullptr; };
-            const auto placeOf = [](const Step& step) { return CenterOf(step.To); };
+            const auto placeOf = [](const Step& step) { return CenterOf(*step.To); };
             ForEachOver(ring, near, placeOf, [&](const Step& step, const PlaceBelow& place) {
                 below[step.To->TableIndex] = OldSurface::WalkBelow(*step.To, near(step), place);
             });

@@ -11,6 +11,7 @@
 #include "kyl/data/extradata/StoredExtraData_internal.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/attribute/ColorContrast_internal.h"
 #include "kyl/data/surface/attribute/PlaceBelow_internal.h"
 #include "kyl/data/surface/attribute/SeamTable_internal.h"
@@ -157,7 +158,7 @@ private:
     void Read(Triangle& t) {
         if (std::ranges::none_of(t.Vertex, [this](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; }))
             return;
-        const PlaceBelow center = m_Former.Find(CenterOf(&t), t, Way::Any);
+        const PlaceBelow center = m_Former.Find(CenterOf(t), t, Way::Any);
         Triangle& below = *center.On;
         if (!m_Colors.empty()) m_Colors[t.TableIndex] = ColorBelow(t, below, center.Weights);
         if (m_Triangles.empty()) return;

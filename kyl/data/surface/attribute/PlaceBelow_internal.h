@@ -18,10 +18,6 @@ inline bool HasSamePlace(const Triangle& a, const Triangle& b) {
     return true;
 }
 
-inline GPointDouble CenterOf(const Triangle* t) {
-    return t->Corner(0) + ((t->Corner(1) - t->Corner(0)) + (t->Corner(2) - t->Corner(0))) / 3.0;
-}
-
 // What lies under a place: a triangle, and the weights of its corners there, which are negative beyond an edge.
 struct PlaceBelow {
     Triangle* On;
