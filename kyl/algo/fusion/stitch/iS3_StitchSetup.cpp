@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <utility>
 
 #include "kyl/algo/fusion/ShareTextures_internal.h"
 #include "kyl/algo/fusion/stitch/CommonEdges_internal.h"

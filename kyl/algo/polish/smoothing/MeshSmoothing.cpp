@@ -4,7 +4,6 @@
 // RefineTriangles.cpp; this file has their order.
 #include "kyl/algo/polish/smoothing/MeshSmoothing.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
@@ -25,7 +24,6 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/foundation/WasNegative_internal.h"
-#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {

@@ -1,6 +1,5 @@
 // An interpolating subdivision: the old vertices stay, and a new one lies in the middle of the cubic curve that their
 // normals give to its edge. All edges are judged before any is split, so the order of the triangles doesn't matter.
-#include <algorithm>
 #include <optional>
 
 #include "kyl/algo/polish/ForEachRecord_internal.h"

@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <deque>
 #include <map>
-#include <unordered_set>
 #include <utility>
 
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"

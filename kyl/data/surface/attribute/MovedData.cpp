@@ -2,7 +2,6 @@
 #include "kyl/data/surface/attribute/MovedData_internal.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 #include <memory>
 #include <utility>
