@@ -17,7 +17,6 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
 #include "kyl/math/AccuracyWithin.h"
-#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Exception.h"
 

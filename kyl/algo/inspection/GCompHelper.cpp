@@ -6,7 +6,6 @@
 #include <array>
 #include <cmath>
 #include <functional>
-#include <optional>
 #include <utility>
 
 #include "kyl/algo/analysis/CompareInspectStruct.h"

@@ -8,7 +8,6 @@
 // that happens with all of them. A fit that slides off loses pairs: then it goes back to the pass that had the most.
 #include <algorithm>
 #include <cassert>
-#include <cmath>
 
 #include "kyl/algo/registration/BestFitAccelerator_internal.h"
 #include "kyl/algo/registration/BestFitRecords_internal.h"

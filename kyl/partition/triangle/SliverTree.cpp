@@ -8,7 +8,6 @@
 #include <memory>
 #include <new>
 #include <tuple>
-#include <utility>
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"

@@ -5,7 +5,6 @@
 #include "kyl/partition/triangle/LeafAt_internal.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "kyl/data/primitive/GBBox.h"

@@ -7,7 +7,6 @@
 #include <array>
 #include <cassert>
 #include <cmath>
-#include <functional>
 
 #include "kyl/data/extradata/ReduceExtraData.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"

@@ -2,12 +2,10 @@
 
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
-#include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/DebugToolsManager.h"
-#include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
 

@@ -7,7 +7,6 @@
 // often as needed, and only then smooths, within a small distance: large triangles would cut corners off.
 #include <algorithm>
 #include <cassert>
-#include <optional>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
 #include "kyl/algo/deformation/SubdivideMesh.h"

@@ -1,6 +1,5 @@
 // Where to refine. The cloud isn't asked: once the vertices lie on it, their normals tell how the surface bends between
 // them, and an edge is split when its cubic curve (CubicEdge.h) departs too far from it.
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 

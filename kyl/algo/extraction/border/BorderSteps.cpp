@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cassert>
 #include <limits>
-#include <utility>
 
 #include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
 #include "kyl/algo/toolbox/multiline/AutoIntersections.h"

@@ -3,7 +3,6 @@
 #include "kyl/algo/extraction/line/ExtractLineAutomatic.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cmath>
 #include <span>
 

@@ -18,7 +18,6 @@
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/Logger.h"
 #include "kyl/foundation/Logger_internal.h"
 #include "kyl/foundation/ThreadAlgo.h"

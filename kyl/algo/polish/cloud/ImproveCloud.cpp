@@ -11,7 +11,6 @@
 #include <chrono>
 #include <cmath>
 #include <numbers>
-#include <utility>
 #include <vector>
 
 #include "kyl/algo/polish/cloud/LocalSurfaceFitter_internal.h"

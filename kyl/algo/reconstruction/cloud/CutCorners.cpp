@@ -5,7 +5,6 @@
 #include "kyl/algo/reconstruction/cloud/CutCorners_internal.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
 #include "kyl/data/primitive/TriangleFanCursor.h"

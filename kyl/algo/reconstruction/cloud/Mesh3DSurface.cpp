@@ -2,7 +2,6 @@
 // filled. Then each point that lies off the mesh becomes a vertex of it.
 #include <algorithm>
 #include <limits>
-#include <optional>
 
 #include "kyl/algo/reconstruction/cloud/InsertionGuard_internal.h"
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"

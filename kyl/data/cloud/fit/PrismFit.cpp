@@ -3,7 +3,6 @@
 // outermost points, which needs no size, and in the end by their distances from the sides.
 #include "kyl/data/cloud/fit/PrismFit_internal.h"
 
-#include <limits>
 #include <optional>
 #include <span>
 

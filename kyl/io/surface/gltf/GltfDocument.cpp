@@ -2,7 +2,6 @@
 // chunk, the depth of the JSON, the bytes of an image in a buffer, and the other files that a document names.
 #include <tiny_gltf.h>
 
-#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <limits>
