@@ -203,7 +203,6 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     deck.Kept = deck.All.size() - strays;
     deck.Gap = std::max(Gap, 1.0 / std::sqrt(ShareByChance(deck, fit.FitsAny, Doubt)));
 
-    Trial best;
     const auto tryOn = [&](Points points) {
         fit.Restart();
         Trial trial{std::move(points)};
@@ -213,7 +212,7 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
         }
         return trial;
     };
-    best = tryOn(deck.IsSample ? deck.All : PointsOf(usual));
+    Trial best = tryOn(deck.IsSample ? deck.All : PointsOf(usual));
     const double clearlyLess = ShareByChance(deck, fit.FitsAny, 1.0) * best.Squares;
     bool isBetter = deck.IsSample;  // which may hold no stray, where all points have led astray
     const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;

@@ -367,10 +367,6 @@ std::optional<Point2D> CoordinatesAtVertex(std::span<Triangle* const> triangles,
     return std::nullopt;
 }
 
-}  // namespace
-
-namespace {
-
 using CornerCoordinates = std::vector<std::pair<const MeshVertex*, Point2D>>;
 
 // For the vertices of triangles that show one piece of a texture; none when a seam passes, or one has no coordinates.
