@@ -198,12 +198,13 @@ GPointDouble DestinationOf(const MeshVertex& v) {
     return record ? v.Position + static_cast<const iS3_InfoOffsetPoly*>(record)->Displacement : v.Position;
 }
 
-// A ball that shrinks by more than its radius comes out of its middle again, and none of its triangles turns over.
-std::size_t CountInsideOut(const Mesh& mesh) {
+// How many pieces face outwards, or inwards with a side of -1. A ball that shrinks by more than its radius comes out of
+// its middle again, and none of its triangles turns over; a block may end flat.
+std::ptrdiff_t CountFacing(const Mesh& mesh, double side) {
     constexpr double Flat = 1e-8;  // of the piece's box
-    return std::size_t(std::ranges::count_if(MeshHealing::Details::FindPieces(mesh), [](const auto& piece) {
-        return piece.IsClosed && piece.Volume < -Flat * std::pow(piece.Box.GetMaxDimension(), 3);
-    }));
+    return std::ranges::count_if(MeshHealing::Details::FindPieces(mesh), [side](const auto& piece) {
+        return piece.IsClosed && side * piece.Volume > Flat * std::pow(piece.Box.GetMaxDimension(), 3);
+    });
 }
 
 using Corners = std::array<const MeshVertex*, 3>;
@@ -228,15 +229,23 @@ bool DoCross(const GPolyhedron& offset, const std::vector<Corners>& former, cons
     return code == Intersection::IntersectionBetweenMeshes::ExitCode::ExceptionCaught || !met.Multilines.empty();
 }
 
+std::ptrdiff_t CountPiecesThatCrossThemselves(const Mesh& mesh, Thermometer* progress) {
+    return std::ranges::count_if(MeshHealing::Details::FindPieces(mesh), [progress](const auto& piece) {
+        return Data::Surface::SubMesh(piece.Triangles).ToMesh().Convert().HasSelfIntersection(nullptr, progress);
+    });
+}
+
 // Only triangles that turn over are taken out. Thin walls whose sides pass through each other have none, and of a block
-// two sides may be left that lie on each other.
+// two sides may be left that lie on each other. Pieces that cross each other already go on doing so.
 bool IsTangled(const Mesh& offset, const Mesh& source, Thermometer* progress) {
     constexpr double NothingLeft = 1e-8;  // of the volume
     StopGauge onlyForStop(progress);
     const double volume = source.ComputeVolume();
-    const bool isTangled = offset.ComputeVolume() * volume < NothingLeft * volume * volume ||
-                           (offset.Convert().HasSelfIntersection(nullptr, &onlyForStop) &&
-                            !source.Clone().Convert().HasSelfIntersection(nullptr, &onlyForStop));
+    const bool isTangled =
+        offset.ComputeVolume() * volume < NothingLeft * volume * volume ||
+        (offset.Convert().HasSelfIntersection(nullptr, &onlyForStop) &&
+         (!source.Clone().Convert().HasSelfIntersection(nullptr, &onlyForStop) ||
+          CountPiecesThatCrossThemselves(offset, &onlyForStop) > CountPiecesThatCrossThemselves(source, &onlyForStop)));
     ThrowIfStopped(progress);
     return isTangled;
 }
@@ -267,14 +276,16 @@ std::optional<Mesh> MeshOffsetInternal::OffsetPolyhedronWithoutAutoIntersection(
     GPolyhedron& copy = offsetMesh.Convert();
     Data::Surface::GPolyhedron2::CheckInvertPolyTri(copy);
     copy.UpdateTriUsing();
-    const std::size_t insideOut = CountInsideOut(offsetMesh);
+    const std::ptrdiff_t outwards = CountFacing(offsetMesh, 1.0), inwards = CountFacing(offsetMesh, -1.0);
     AttachDisplacements(copy, alongNormals ? offset : -offset, stages.Next());
     std::vector<Corners> former;
     for (const Triangle* const t : copy.Triangles) former.push_back(CornersOf(*t));
     std::ranges::sort(former);
     if (GPolyhedron::RemoveInvertedTriangles(copy, DestinationOf, false, stages.Next()) != 0) return {};
     ThrowIfStopped(progress);  // the removal only asks while it has triangles to remove
-    if (CountInsideOut(offsetMesh) != insideOut || DoCross(copy, former, mesh, progress)) return {};
+    if (CountFacing(offsetMesh, 1.0) < outwards || CountFacing(offsetMesh, -1.0) != inwards ||
+        DoCross(copy, former, mesh, progress))
+        return {};
     return offsetMesh;
 }
 

@@ -38,7 +38,7 @@ struct MeshOffset {
         EmptyMesh = 2,
         // An infinite offset, no values to scale by, or vertices that couldn't be taken out, or not without the offset
         // surface crossing the mesh or itself, turning inside out or ending flat, as where a limb is too thin or sheets
-        // meet.
+        // meet. What crosses itself in the mesh may go on doing so.
         Failure = 3,
         ExceptionCaught = 4,
     };

@@ -129,6 +129,12 @@ TEST(MeshOffset, RefusesBodiesThinnerThanTwiceTheOffset) {
         {"ring", Shapes::Torus(20, 5, 48, 24), 6.0},
         {"block", Shapes::Box({10, 10, 4}, 8), 4.0},
         {"block to its middle", Shapes::Box({10, 10, 4}, 4), 2.0},
+        {"block to its middle beside a cube",
+         Shapes::Together(Shapes::Box({10, 10, 4}, 4), Shapes::Cube(10, {20, 0, 0})), 2.0},
+        {"ring beside blocks that cross each other",
+         Shapes::Together(Shapes::Torus(20, 5, 48, 24),
+                          Shapes::Together(Shapes::Cube(60, {100, 0, 0}), Shapes::Cube(60, {130, 20, 10}))),
+         6.0},
         {"ball beside a block", Shapes::Together(Shapes::Cube(10), Shapes::Moved(Shapes::Sphere(2), {20, 0, 0})), 2.0},
     };
     for (const auto& c : cases) {
