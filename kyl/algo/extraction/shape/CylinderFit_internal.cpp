@@ -20,8 +20,12 @@ bool RefittedCylinder::Fit(const GCloud& points, unsigned flags) {
 }
 
 bool RefittedCylinder::IsToldBy(const GCloud& points, unsigned flags) const {
+    using Flag = GCloud::CylinderFit;
+    // Unless some of it is given, a cylinder passes through nearly any five points, such as the corners of a flat face.
+    if (!(flags & (Flag::KeepPoint | Flag::KeepDirection | Flag::KeepRadius)) && points.GetNumber() <= 5) return false;
+
     // An arc that spans its radius is told, even if it is a single ring, which also lies in a plane.
-    if ((flags & GCloud::CylinderFit::KeepRadius) || Radius <= points.GetMaxDimension()) return true;
+    if ((flags & Flag::KeepRadius) || Radius <= points.GetMaxDimension()) return true;
 
     // With its two more degrees of freedom, a cylinder always fits a little better than a plane.
     constexpr double ClearGain = 0.8;

@@ -130,6 +130,17 @@ TEST(ExtractCylinderFromMesh, TheRimOfAFlatDiscIsNoCylinder) {
     EXPECT_EQ(Extract::Compute({Mesh(rim, fan), {{0.1, 0.1, 0}}, 0.001}).ExitCode, Code::FitFailed);
 }
 
+// Its four corners lie on a cylinder as soon as they aren't quite level.
+TEST(ExtractCylinderFromMesh, AFaceOfTwoTrianglesIsNoCylinder) {
+    Random random(1);
+    for (int trial = 0; trial < 20; ++trial) {
+        const Mesh face = Shapes::Patch(1, 1, [&](double u, double v) {
+            return GPointDouble(20.0 * u, 10.0 * v, 0.0) + random.Vector(-1e-3, 1e-3);
+        });
+        EXPECT_EQ(Extract::Compute({face, {{12, 3, 0}}, 0.05}).ExitCode, Code::FitFailed) << trial;
+    }
+}
+
 TEST(ExtractCylinderFromMesh, HardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const auto [output, code] = Extract::Compute({mesh, {c.At(0.3, 0.2, 0.1)}, 0.01 * c.size});
