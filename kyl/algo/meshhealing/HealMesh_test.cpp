@@ -514,15 +514,23 @@ TEST(HealMesh, UnitesABlockWithAnyOtherThatHasAFaceInCommonWithIt) {
 
 // Loose triangles don't tell which of the three in their common wall belong together.
 TEST(HealMesh, UnitesBlocksOfWhichOneHasTwoSides) {
-    const GPolyhedron block = GriddedCube(2, 2.0);
-    for (const auto& [other, surface] : {std::pair(GriddedCube(2, 2.0, {2, 0, 0}), 40.0), {Cube(1.0, {2, 1, 0}), 28.0}})
-        for (const bool isBlockFirst : {false, true}) {
-            SCOPED_TRACE(testing::Message() << surface << ", block first: " << isBlockFirst);
+    const struct {
+        GPolyhedron Blocks, Other;
+        double Surface;
+    } cases[] = {
+        {GriddedCube(2, 2.0), GriddedCube(2, 2.0, {2, 0, 0}), 40.0},
+        {GriddedCube(2, 2.0), Cube(1.0, {2, 1, 0}), 28.0},
+        {Together(Cube(1.0), Cube(1.0, {1, 0, 0})), Cube(1.0, {0, 0, 1}), 14.0},  // their wall ends on it
+    };
+    for (const auto& [blocks, other, surface] : cases)
+        for (const bool areBlocksFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << surface << ", blocks first: " << areBlocksFirst);
             Arrays both = ToArrays(other);
             const std::vector<Corners> front = both.triangles;
             for (const auto& [a, b, c] : front) both.triangles.push_back({a, c, b});
             const GPolyhedron twoSided = FromArrays(both.points, both.triangles);
-            const Arrays loose = Loose(ToArrays(isBlockFirst ? Together(block, twoSided) : Together(twoSided, block)));
+            const Arrays loose =
+                Loose(ToArrays(areBlocksFirst ? Together(blocks, twoSided) : Together(twoSided, blocks)));
             const Mesh healed = Healed(FromArrays(loose.points, loose.triangles), 1e-6);
             ExpectSolid(healed);
             EXPECT_NEAR(healed.ComputeSurface(), surface, 1e-9);

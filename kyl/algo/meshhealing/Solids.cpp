@@ -14,6 +14,7 @@
 #include <iterator>
 #include <map>
 #include <numeric>
+#include <set>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -180,11 +181,22 @@ Indices FindFronts(const Mesh& mesh, double tolerance, BacksOf which = BacksOf::
     const auto hasTwoSides = [&](std::uint32_t t) { return places.Layers[t] != Layer::Only; };
 
     const auto count = std::uint32_t(mesh.GetTriangleCount());
+    // Where walls between solids end on a body that has two sides, only their other edges tell them apart.
+    const auto isShared = [&](EdgeTable::Sides sides) {
+        std::set<std::uint32_t> sheetsThere;
+        bool isAnyOneSided = false;
+        for (const EdgeTable::Side& side : sides) {
+            const Layer layer = places.Layers[side.Owner];
+            if (layer != Layer::Only) sheetsThere.insert(places.Of[side.Owner]);
+            isAnyOneSided |= layer == Layer::Only || layer == Layer::Touching;
+        }
+        return isAnyOneSided && sheetsThere.size() > 2;
+    };
     DisjointSets sheetOf(count);
     const auto forEachEdge = [&](const auto& visit) {
         edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
             const auto first = std::ranges::find_if(sides, [&](const auto& side) { return hasTwoSides(side.Owner); });
-            if (first != sides.end()) visit(first->Owner, sides);
+            if (first != sides.end() && !isShared(sides)) visit(first->Owner, sides);
         });
     };
     forEachEdge([&](std::uint32_t first, EdgeTable::Sides sides) {
