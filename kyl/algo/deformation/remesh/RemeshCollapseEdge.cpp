@@ -244,10 +244,9 @@ private:
         m_Mesh.Convert().DeleteVertex(a);
     }
 
-    // Whether an edge comes to be so long that it will be split again, and so on for ever. A collapse in a regular grid
-    // makes edges 1.8 times as long as its short ones, and must be possible.
+    // Whether an edge comes to be so long that it will be split again, and so on for ever.
     bool MakesLongEdge(MeshVertex* a, MeshVertex* b, const GPointDouble& target) const {
-        constexpr double Long = 1.81;  // of the longest short edge
+        constexpr double Long = SplitAbove / CollapseBelow;  // of the longest short edge
         const auto isLong = [&](const GPointDouble& from, MeshVertex* to) {
             return (to->Position - from).SquareLength() > Long * Long * SquaredLimit(m_Param, b, to, CollapseBelow);
         };

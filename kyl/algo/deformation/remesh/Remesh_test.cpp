@@ -225,6 +225,14 @@ TEST(Remesh, HardlyAnyEdgeOfABlockIsTooLong) {
     }
 }
 
+// Every collapse in such a grid makes a long edge.
+TEST(Remesh, AGridOfRectanglesGetsEven) {
+    const Mesh grid = Shapes::Mapped(Shapes::Sheet(40, 40),
+                                     [](const GPointDouble& p) { return GPointDouble(0.6 * p.x, 1.15 * p.y, 0.0); });
+    const Mesh mesh = Remeshed(grid, {.RemeshOnFreeEdges = true, .TargetEdgeLength = 1.0});
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 0.75, 1.34), 0.95);
+}
+
 TEST(Remesh, BetweenSharpEdgesItComesToRest) {
     const Mesh drum = Shapes::Cylinder(10.0, 40.0, 96, 1);
     const auto after = [&drum](std::uint8_t iterations) {
