@@ -60,9 +60,10 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     const bool knowsNormals = UsesScanningDirections && GetSmoothingRadius() > 0.0;
     std::vector<std::pair<TetraVertex*, GVector3>> walls;
     StopGauge onlyForStop(&m_Progress);
+    const auto startWalls = [this] { return StartStep(WallsStep); };
     if (!knowsNormals)
-        walls = (UsesScanningDirections ? FindScannedWalls : FindThinWalls)(
-            *Volume, [this] { return StartStep(WallsStep); }, &onlyForStop);
+        walls = UsesScanningDirections ? FindScannedWalls(*Volume, startWalls, &onlyForStop)
+                                       : FindThinWalls(*Volume, Noise, startWalls, &onlyForStop);
     const auto directWalls = [&] {
         for (const auto& [v, outwards] : walls) {
             v->AccumulatedNormal = outwards;

@@ -547,12 +547,21 @@ TEST(Mesh3D, GriddedBoxesAreClosed) {
     }
 }
 
-// Noise and rounding spread the points of a flat side over two or three levels, which passed for thin walls.
+// Noise and rounding spread the points of a flat side over two or three levels, which passed for thin walls. Scans that
+// were turned afterwards, as for registration, no longer have equal coordinates.
 TEST(Mesh3D, BoxesOfRoundedPointsAreClosed) {
     const double size[] = {36.0, 26.0, 14.0};
-    for (const auto& [noise, step] :
-         {std::pair(0.02, 0.06), {0.02, 0.1}, {0.06, 0.12}, {0.06, 0.15}, {0.06, 0.2}, {0.06, 0.28}}) {
-        SCOPED_TRACE(testing::Message() << noise << ' ' << step);
+    for (const auto& [noise, step, angle] : {std::tuple(0.02, 0.06, 0.0),
+                                             {0.02, 0.1, 0.0},
+                                             {0.06, 0.12, 0.0},
+                                             {0.06, 0.15, 0.0},
+                                             {0.06, 0.2, 0.0},
+                                             {0.06, 0.28, 0.0},
+                                             {0.06, 0.15, 1.0},
+                                             {0.06, 0.28, 1.0}}) {
+        SCOPED_TRACE(testing::Message() << noise << ' ' << step << ' ' << angle);
+        Matrix3x3 turn;
+        turn.InitRot({1.0, 2.0, 3.0}, angle, 0);
         Random random(1);
         Points points;
         for (int axis = 0; axis < 3; ++axis) {
@@ -564,7 +573,7 @@ TEST(Mesh3D, BoxesOfRoundedPointsAreClosed) {
                         p[axis] = side + 0.4 + random.Gaussian(noise);
                         p[b] = u + random.Number(-0.2, 0.2), p[c] = v + random.Number(-0.2, 0.2);
                         for (int k = 0; k < 3; ++k) p[k] = std::round(p[k] / step) * step;
-                        points.push_back(p);
+                        points.push_back(turn * p);
                     }
         }
         ExpectSolid(MeshOf(points, 0.0));
@@ -870,6 +879,23 @@ TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
         const auto [bottomUp, bottomDown] = AreasUpAndDown(mesh, [](double z) { return z == 0.0; });
         EXPECT_GT(std::min(topUp, bottomDown), 0.95 * side * side);
         EXPECT_LT(std::max(topDown, bottomUp), 0.001 * side * side);
+    }
+}
+
+// Among so few points, some are by chance as far apart in a coordinate as if it had been rounded.
+TEST(Mesh3D, SmallThinPlatesKeepBothSides) {
+    constexpr int side = 14;
+    Matrix3x3 turn;
+    turn.InitRot({1.0, 2.0, 3.0}, 1.0, 0);
+    for (const int seed : {1, 2, 3, 4}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Points points;
+        for (const double z : {0.0, 0.02})
+            for (const GPointDouble& p : Grid(side, side))
+                points.push_back(turn *
+                                 GPointDouble(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z));
+        EXPECT_GT(MeshOf(points, 0.0).ComputeSurface(), 1.8 * (side - 1) * (side - 1));
     }
 }
 

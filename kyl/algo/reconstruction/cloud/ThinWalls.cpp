@@ -109,6 +109,7 @@ GVector3 FindSteps(const Points& points) {
         const double accuracy = Math::Utility::AccuracyWithin(values.back() - values.front(), {});
         const auto isSame = [&](double a, double b) { return b - a < accuracy; };
         values.erase(std::unique(values.begin(), values.end(), isSame), values.end());
+        if (2 * values.size() > points.size()) continue;  // by chance, three of many values are as far apart
         double& step = steps[axis];
         for (std::size_t i = 2; i < values.size(); ++i) {
             const double gap = values[i] - values[i - 1], former = values[i - 1] - values[i - 2];
@@ -291,10 +292,13 @@ std::vector<GVector3> FindSides(const Points& points, const Search& search, cons
 
 }  // namespace
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume,
+std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume, double noise,
                                                              const std::function<Thermometer*()>& startGauge,
                                                              Thermometer* onlyForStop) {
-    const auto isInWall = [](const TetraVertex& v) { return FindWall(PlacesLinked(v), Meshed).Clearness > VeryClear; };
+    // Once a rounded scan was turned, no coordinate shows its steps any more. But they count as noise.
+    Kind kind = Meshed;
+    kind.LeastThickness = 3.0 * noise;
+    const auto isInWall = [&](const TetraVertex& v) { return FindWall(PlacesLinked(v), kind).Clearness > VeryClear; };
     if (!AreThereWalls(volume, isInWall, onlyForStop)) return {};
     Points places(volume.Vertices.size());
     for (std::size_t i = 0; i < places.size(); ++i) {
@@ -304,7 +308,6 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& v
         else
             places[i] = v.Position;
     }
-    Kind kind = Meshed;
     kind.Steps = FindSteps(places);
     return PairUp(volume, FindSides(places, Search(places, kind), kind, startGauge()));
 }

@@ -24,7 +24,8 @@ namespace kyl::Algo::Reconstruction {
 // Two scans of one surface that clearly don't agree look like a wall, too. The gauge, which may be null, is only asked
 // for where there are any; a stop throws E_Escape.
 std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(
-    const Data::Surface::GPolyVolum& volume, const std::function<Thermometer*()>& startGauge, Thermometer* onlyForStop);
+    const Data::Surface::GPolyVolum& volume, double noise /* standard deviation; 0: unknown */,
+    const std::function<Thermometer*()>& startGauge, Thermometer* onlyForStop);
 
 // The same in a cloud that is yet to be smoothed, for each point, and null outside of walls. Empty when there are none.
 std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& points,

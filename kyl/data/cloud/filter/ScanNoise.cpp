@@ -88,6 +88,10 @@ double DeviationOf(std::span<const KNNResult> points, bool inTwoLayers = false) 
             side = left + surface[Coefficients] * side > 0.0 ? 1.0 : -1.0;
         });
     }
+    // The sides of a wall have about as many points. Those of a flat face whose coordinates were rounded seldom do.
+    const auto upper = std::size_t(std::ranges::count(sides, 1.0));
+    if (inTwoLayers && 3 * std::min(upper, points.size() - upper) < points.size())
+        return std::numeric_limits<double>::infinity();
     return reach * std::sqrt(squares / double(points.size() - Coefficients));
 }
 
