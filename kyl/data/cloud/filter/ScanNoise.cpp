@@ -90,7 +90,7 @@ double DeviationOf(std::span<const KNNResult> points, bool inTwoLayers = false) 
     }
     // The sides of a wall have about as many points. Those of a flat face whose coordinates were rounded seldom do.
     const auto upper = std::size_t(std::ranges::count(sides, 1.0));
-    if (inTwoLayers && 3 * std::min(upper, points.size() - upper) < points.size())
+    if (inTwoLayers && 5 * std::min(upper, points.size() - upper) < 2 * points.size())
         return std::numeric_limits<double>::infinity();
     return reach * std::sqrt(squares / double(points.size() - Coefficients));
 }
