@@ -32,6 +32,7 @@ using std::numbers::pi;
 namespace {
 
 double EnlargementOf(const GFeature& feature, double size) {
+    if (size <= AtLeastTiny(0.0)) return 1.0;  // a shape without size stays a point
     return Math::Utility::EnlargementFor(Math::Utility::AccuracyWithin(size, feature.Center));
 }
 
