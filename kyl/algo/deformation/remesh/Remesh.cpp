@@ -132,7 +132,7 @@ void ForEachExcess(const Mesh& mesh, const EdgeLengthInput& splits, const Functi
 
 // Whether many edges are still far longer than wanted, after all of them have been halved.
 bool IsCoarse(const Mesh& mesh, const EdgeLengthInput& splits) {
-    constexpr double FarLonger = 1.25, Many = 0.1;  // than their limit; of the edges
+    constexpr double FarLonger = 2.0, Many = 0.1;  // than their limit; of the edges
     std::size_t count = 0, longCount = 0;
     ForEachExcess(mesh, splits, [&](double square) { ++count, longCount += square > FarLonger * FarLonger; });
     return double(longCount) > Many * double(count);

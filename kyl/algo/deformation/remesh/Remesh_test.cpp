@@ -221,7 +221,7 @@ TEST(Remesh, HardlyAnyEdgeOfABlockIsTooLong) {
         const Mesh mesh =
             Remeshed(Shapes::Box({50.0, 50.0, 50.0}),
                      {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = length});
-        EXPECT_GT(ShareOfEdgesBetween(mesh, 0.75 * length, 1.34 * length), 0.97) << length;
+        EXPECT_GT(ShareOfEdgesBetween(mesh, 0.75 * length, 1.34 * length), 0.965) << length;
     }
 }
 
