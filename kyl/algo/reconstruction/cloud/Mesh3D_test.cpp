@@ -899,6 +899,20 @@ TEST(Mesh3D, SmallThinPlatesKeepBothSides) {
     }
 }
 
+// Its three levels lie equally far apart, as if the heights had been rounded.
+TEST(Mesh3D, ThinPlatesWithAPadKeepBothSides) {
+    constexpr int width = 40, depth = 30;
+    constexpr double thickness = 0.3;
+    Random random(4);
+    Points points;
+    for (const bool isTop : {false, true})
+        for (const GPointDouble& p : Grid(width, depth)) {
+            const double z = isTop ? (p.x < 12.0 ? 2.0 : 1.0) * thickness : 0.0;
+            points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z);
+        }
+    EXPECT_GT(MeshOf(points, 0.0).ComputeSurface(), 1.9 * (width - 1) * (depth - 1));
+}
+
 // A block with a sheet beside it, which has nearly half of the points. Both layers of that are no noise.
 TEST(Mesh3D, ThinSheetsOfPartsKeepBothSides) {
     constexpr int width = 36, depth = 26, height = 12, reach = 60;

@@ -97,7 +97,8 @@ Points PlacesLinked(const TetraVertex& v) {
     return places;
 }
 
-// To what each coordinate was rounded: the least step between three values in a row. Two may be the sides of a wall.
+// To what each coordinate was rounded: the least step between four values in a row. Three may be the levels of a plate
+// with a pad.
 GVector3 FindSteps(const Points& points) {
     constexpr double equal = 0.01;  // of a step
     GVector3 steps;
@@ -109,11 +110,14 @@ GVector3 FindSteps(const Points& points) {
         const double accuracy = Math::Utility::AccuracyWithin(values.back() - values.front(), {});
         const auto isSame = [&](double a, double b) { return b - a < accuracy; };
         values.erase(std::unique(values.begin(), values.end(), isSame), values.end());
-        if (2 * values.size() > points.size()) continue;  // by chance, three of many values are as far apart
+        if (2 * values.size() > points.size()) continue;  // by chance, four of many values are as far apart
         double& step = steps[axis];
-        for (std::size_t i = 2; i < values.size(); ++i) {
-            const double gap = values[i] - values[i - 1], former = values[i - 1] - values[i - 2];
-            if (std::abs(gap - former) < equal * gap && (step == 0.0 || gap < step)) step = gap;
+        for (std::size_t i = 3; i < values.size(); ++i) {
+            const double gap = values[i] - values[i - 1];
+            const auto isAsWide = [&](std::size_t k) {
+                return std::abs(values[k] - values[k - 1] - gap) < equal * gap;
+            };
+            if (isAsWide(i - 1) && isAsWide(i - 2) && (step == 0.0 || gap < step)) step = gap;
         }
     }
     return steps;
