@@ -117,7 +117,7 @@ void SizeBesideKeptEdges(Mesh& mesh, const Remesh::Input& iParam) {
         }
 }
 
-// The square of how many times as long as its limit an edge is, for each one that may be split.
+// The square of how many times as long as its limit an edge is, for each inner one of the triangles that take part.
 template <class Function>
 void ForEachExcess(const Mesh& mesh, const EdgeLengthInput& splits, const Function& function) {
     for (const Triangle* const t : mesh.GetTriangles()) {
@@ -245,7 +245,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         }
         constexpr double Hardly = 0.02;  // of the triangles
         const double count = mesh.GetTriangleCount(), change = std::abs(count - std::exchange(lastCount, count));
-        if (input.PreserveSharpEdges && i >= least && std::max<double>(change, *splitCount) <= Hardly * count) break;
+        if (input.PreserveSharpEdges && i > least && std::max<double>(change, *splitCount) <= Hardly * count) break;
     }
     return ExitCode::Success;
 }
