@@ -247,6 +247,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
         if (Details::TurnOutwards(outwards, tolerance, &asking)) outwards = oriented;
     }
     const Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces);
+    if (welded.IsEmpty()) return {};
     auto [solids, sheets, haveCaps, wereInsideOut] = Details::TellApart(welded, tolerance, &asking);
     asking.ProgressUntilMaxi();
 

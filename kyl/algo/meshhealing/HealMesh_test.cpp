@@ -1155,6 +1155,13 @@ TEST(HealMesh, DoesNotWeldAcrossANarrowPlace) {
     EXPECT_EQ(healed.GetTriangleCount(), tube.GetTriangleCount());
 }
 
+TEST(HealMesh, RefusesWhatVanishesWithinTheTolerance) {
+    const Arrays ball = Loose(ToArrays(Sphere(2)));
+    for (const Mesh& mesh : {Mesh(FromArrays(ball.points, ball.triangles)),
+                             Mesh(FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}))})
+        EXPECT_EQ(HealMesh::Compute({&mesh, 10.0}).ExitCode, HealMesh::ExitCode::Error);
+}
+
 TEST(HealMesh, DoesNotFlattenASolidThatIsThinnerThanTheTolerance) {
     const Mesh healed = Healed(Box({1.0, 1.0, 5e-4}, 2), 1e-3);
     ExpectSolid(healed);
