@@ -14,6 +14,7 @@
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/PerThread.h"
@@ -387,7 +388,7 @@ std::vector<bool> MeasuredSurface::FindHidingFaces(const GPolyhedron& mesh, doub
     const auto keyOf = [](const Part& part) { return std::tie(part.Face, part.Cell); };
     std::ranges::sort(parts, {}, keyOf);
 
-    const double exact = Rounding * (mesh.GetMaxDimension() + m_Farthest);
+    const double exact = Rounding * (Data::Surface::BoxOfTriangles(mesh).GetMaxDimension() + m_Farthest);
     std::vector<bool> areHiding(mesh.Triangles.size());
     std::vector<std::uint32_t> others;  // whose corners show what was measured, if it was measured everywhere
     for (auto part = parts.begin(); part != parts.end();) {

@@ -41,6 +41,7 @@ using Algo::Inspection::VertexCountFor;
 using Exception::E_InconsistentValue;
 using Feature::GFeature;
 using Primitive::TriangleSearchOctree;
+using Surface::BoxOfTriangles;
 
 namespace {
 
@@ -143,7 +144,7 @@ GComp* CloudAgainstMesh(const GPolyhedron& mesh, std::unique_ptr<GPolyhedron> co
 // Edges as long as five gaps between points, if they cover a square.
 double LongestEdgeFor(const GPolyhedron& mesh, const GCloud& cloud) {
     const double cells = std::max(5.0, std::floor(0.2 * std::sqrt(double(cloud.GetNumber()))));
-    return std::max(cloud.GetMaxDimension() / cells, mesh.GetMaxDimension() / 100.0);
+    return std::max(cloud.GetMaxDimension() / cells, BoxOfTriangles(mesh).GetMaxDimension() / 100.0);
 }
 
 GComp* InspectCloud(const GComp& reference, const GCloud& cloud, const Request& request) {
@@ -261,7 +262,7 @@ double ShortestUsefulEdge(const GPolyhedron& mesh, const GComp& compared, const 
     if (!surface.IsKnown()) return 0.0;
     const bool isCloud = dynamic_cast<const GCloud*>(&compared);
     return std::max({isCloud ? std::sqrt(PointsPerCell) * surface.GetSpacing() : 0.0,
-                     mesh.GetMaxDimension() / (isCloud ? ForClouds : ForMeshes),
+                     BoxOfTriangles(mesh).GetMaxDimension() / (isCloud ? ForClouds : ForMeshes),
                      std::sqrt(mesh.GetSurface() / (ShareOfSquare * MostTriangles))});
 }
 
@@ -299,7 +300,8 @@ std::array<double, 4> EstimateStages(const GPolyhedron* model, const GComp& comp
     const auto* const mesh = dynamic_cast<const GPolyhedron*>(&compared);
     const double points = cloud ? cloud->GetNumber() : mesh ? mesh->Triangles.size() : 1.0;
     const double triangles = model ? model->Triangles.size() : 0.0;
-    const bool isCoarse = mayRefine && HasLongerEdges(*model, model->GetMaxDimension() / (cloud ? 100.0 : 40.0));
+    const bool isCoarse =
+        mayRefine && HasLongerEdges(*model, BoxOfTriangles(*model).GetMaxDimension() / (cloud ? 100.0 : 40.0));
     return {points + OctreeShare * triangles + 1.0, isOnReference ? 0.2 * std::min(points, 1e6) : 0.0,
             isCoarse ? points : 0.0, isOnReference ? 0.05 * points + 0.2 * triangles : 0.0};
 }

@@ -375,6 +375,22 @@ TEST(CompareInspect, ADentShowsOnAPartFarOffItsModel) {
     EXPECT_NEAR(std::ranges::min(ValuesOf(*shown)), 19.5, 0.01);
 }
 
+// Its vertices are still there.
+TEST(CompareInspect, ADentShowsOnAModelFromWhichAFarPartWasDeleted) {
+    const GPolyhedron square =
+        Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {9, 9, 0}, {1e6, 0, 0}}, {{0, 1, 2}, {1, 3, 2}});
+    const GPolyhedron scan = Shapes::Patch(90, 90, [](double u, double v) {
+        return GPointDouble(9 * u, 9 * v, std::hypot(9 * u - 4.5, 9 * v - 4.5) < 1.0 ? -0.5 : 0.0);
+    });
+    PointCloud points;
+    for (const auto* const v : scan.Vertices) points.AddPoint(v->Position);
+    for (const GComp* const compared : std::initializer_list<const GComp*>{&scan, &points.Convert()}) {
+        const auto shown = Inspection{.DistMax = 1.0}.Run<GPolyhedron>(square, *compared, CompareMode_OnReference);
+        ASSERT_TRUE(shown);
+        EXPECT_NEAR(std::ranges::min(ValuesOf(*shown)), -0.5, 0.01);
+    }
+}
+
 TEST(CloudAgainstMesh, EachFaceGetsItsOwnMeansWhenCutAtSharpEdges) {
     Points points;  // over two faces that meet, and none over their edge
     for (const GPointDouble& p : Shapes::ToArrays(Shapes::Sheet(20, 20)).points) {

@@ -17,6 +17,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/KnownPlaces_internal.h"
@@ -28,6 +29,7 @@ using namespace Analysis::Inspection_internal;
 using Data::GCompHelper;
 using Data::Primitive::PointOnMesh;
 using Data::Primitive::TriangleUtils;
+using Data::Surface::BoxOfTriangles;
 
 namespace {
 
@@ -57,9 +59,8 @@ void Append(GCloud* cloud, const GPointDouble& place, float value) {
 // Empty when the step is the same everywhere. Along a direction, whatever lies before or behind the reference is near.
 TriangleUtils::StepWithin GrowingStep(const GPolyhedron& reference, const GPolyhedron& compared,
                                       const GVector3* direction, double step) {
-    if (!(step > 0.0 && compared.GetMaxDimension() > MuchLarger * reference.GetMaxDimension())) return {};
-    GBBox box;
-    reference.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt());
+    const GBBox box = BoxOfTriangles(reference);
+    if (!(step > 0.0 && compared.GetMaxDimension() > MuchLarger * box.GetMaxDimension())) return {};
     const GVector3 along = direction ? direction->Normalized() : GVector3();
     return [=, middle = box.GetCenter(), reach = box.GetDiagonal().Length() / 2.0](const GPointDouble& centre,
                                                                                    double radius) {
@@ -73,7 +74,7 @@ public:
     SampleInspection(CompareInspectStructBase& engine, const GPolyhedron& compared, int mode, GCloud* feet,
                      GCloud* shifted)
         : m_Engine(engine),
-          m_Step(engine.Polyhedron->GetMaxDimension() / StepsAcross),
+          m_Step(BoxOfTriangles(*engine.Polyhedron).GetMaxDimension() / StepsAcross),
           m_StepWithin(GrowingStep(*engine.Polyhedron, compared, engine.Direction, m_Step)),
           m_IsOnCompared(mode == GCompHelper::CompareMode_OnCompared),
           m_HasAngleLimit(engine.ProjMask & GCompHelper::ProjMask_UseMaxCos && engine.MaxCosVal > -1.0),

@@ -2,9 +2,19 @@
 // GPolyhedron.h.
 #pragma once
 
+#include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/GPolyhedron.h"
 
 namespace kyl::Data::Surface {
+
+// The box of the mesh itself also holds the vertices of deleted parts, which may lie far off.
+inline Primitive::GBBox BoxOfTriangles(const MeshCore& mesh) {
+    Primitive::GBBox box;
+    for (const Triangle* const t : mesh.Triangles)
+        for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+    return box;
+}
 
 struct SamplingPlan {
     int Options = 0;            // of GPolyhedron::SampleOption

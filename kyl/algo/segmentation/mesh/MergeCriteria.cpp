@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 
@@ -291,7 +292,8 @@ bool IsBentOneWay(const ConeFitting& strip) {
 }  // namespace
 
 ConeFitting::ConeFitting(const RegionGrowing& growing, double distance)
-    : SquaredTolerance(distance * distance), Origin(growing.Mesh->ComputeBoundingBox().GetCenter()) {}
+    : SquaredTolerance(distance * distance),
+      Origin(Data::Surface::BoxOfTriangles(growing.Mesh->Convert()).GetCenter()) {}
 
 ConeFitting ConeFitting::NewSeed(const Region& region) const {
     ConeFitting seed = *this;

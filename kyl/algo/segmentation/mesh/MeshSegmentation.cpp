@@ -12,6 +12,7 @@
 #include "kyl/algo/selection/IndexSets.h"
 #include "kyl/data/surface/edit/SharpEdges_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/WithNormals_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/platform/Progress.h"
@@ -62,7 +63,8 @@ Result<MeshSegmentation::Output, ExitCode> Run(const MeshSegmentation::Input& iP
 
     const double growthCosine = std::clamp(std::cos(iParam.AngleThreshold), 0.0, 1.0);
     const double mergeCosine = std::cos(std::min(MergeAngleFactor * iParam.AngleThreshold, LargestMergeAngle));
-    const double distance = iParam.MergeMaxDistance.value_or(DefaultMergeDistance * iParam.Mesh.ComputeMaxDimension());
+    const double distance = iParam.MergeMaxDistance.value_or(
+        DefaultMergeDistance * Data::Surface::BoxOfTriangles(iParam.Mesh.Convert()).GetMaxDimension());
     const std::uint32_t small = iParam.SmallRegionTriangleCount;
     const FeatureExtraction wanted = iParam.FeaturesToExtract;
 

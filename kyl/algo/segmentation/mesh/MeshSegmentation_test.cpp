@@ -155,6 +155,14 @@ TEST(MeshSegmentation, RoundedEdgesOfALongPartStayApartThoughTheirAxesAreNear) {
     EXPECT_NEAR(radii[1], 6.0, 0.2);
 }
 
+TEST(MeshSegmentation, WavesStayApartThoughAFarPartHasLeftItsVertices) {
+    GPolyhedron waves = Shapes::Sheet(40, 20, [](double x, double) { return 2.0 * std::sin(x / 3.0); });
+    const std::size_t count = Recognised(WithNormals(waves)).size();
+    waves.Vertices.RecordNewElm(new MeshVertex(1e6, 0.0, 0.0));
+    EXPECT_GT(count, 4u);
+    EXPECT_EQ(Recognised(WithNormals(waves)).size(), count);
+}
+
 TEST(MeshSegmentation, AConeStandsOnItsWideEnd) {
     const Mesh mesh = WithNormals(Shapes::Patch(12, 6, [](double u, double v) {
         return GPointDouble((1.0 + v) * std::cos(1.5 * u), (1.0 + v) * std::sin(1.5 * u), 2.0 * v);
