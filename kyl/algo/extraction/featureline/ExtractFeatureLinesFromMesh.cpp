@@ -42,6 +42,8 @@ bool MeasureOnSmoothedCopy(const GPolyhedron& mesh, unsigned intensity, Curvatur
     using Polish::MeshSmoothing;
     ProgressStages stages(progress, {3, 2});
     Mesh copy(std::make_unique<GPolyhedron>(mesh, false));
+    copy.SelectAllVertices();  // nothing else is smoothed
+    copy.SelectAllTriangles();
     const MeshSmoothing::Input smoothing{.Intensity = intensity, .NeighborLevel = 3, .Thermo = stages.Next()};
     return MeshSmoothing::Compute(smoothing, {copy}) == MeshSmoothing::ExitCode::Success &&
            MeasureCurvatures(copy.Convert(), curvatures, stages.Next());

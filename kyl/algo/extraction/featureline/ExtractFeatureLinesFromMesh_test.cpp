@@ -86,6 +86,20 @@ TEST(ExtractFeatureLinesFromMesh, LeavesTrianglesThatAreTurnedOverAsTheyAre) {
     EXPECT_EQ(CornersOf(mesh), corners);
 }
 
+TEST(ExtractFeatureLinesFromMesh, AsksForNoSelection) {
+    Mesh mesh = Waves();
+    const auto lengthOfRidges = [&] {
+        double length = 0.0;
+        for (const Multiline& line : ExtractFeatureLinesFromMesh::Compute({mesh, 0.5}).Output.RidgeLines)
+            length += line.GetLength();
+        return length;
+    };
+    const double length = lengthOfRidges();
+    mesh.UnselectAllVertices();
+    mesh.UnselectAllTriangles();
+    EXPECT_EQ(lengthOfRidges(), length);
+}
+
 TEST(ExtractFeatureLinesFromMesh, AsksForNoUnit) {
     ExpectSameInAnyUnit(Waves().Convert(), [](Mesh part, double) {
         const auto [lines, code] = ExtractFeatureLinesFromMesh::Compute({part, 0.2});
