@@ -17,7 +17,6 @@
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
-#include "kyl/data/surface/attribute/ColorContrast_internal.h"
 #include "kyl/data/surface/attribute/MovedData_internal.h"
 #include "kyl/data/surface/attribute/PlaceBelow_internal.h"
 #include "kyl/data/surface/attribute/SeamTable_internal.h"
@@ -170,8 +169,6 @@ public:
     // Whether the source of a triangle has texture coordinates anywhere, and the target some that it could lose.
     bool IsTextured(const Triangle& t) const { return SourceOf(t).IsTextured; }
 
-    bool IsColored(const Triangle& t) const { return SourceOf(t).Mesh.GetType() == GPolyhedron::RgbColor; }
-
     // What lies in a triangle of a source.
     void CarryToVertex(const Triangle& below, const std::array<double, 3>& weights, MeshVertex& v) const {
         const GPolyhedron& source = SourceOf(below).Mesh;
@@ -301,18 +298,13 @@ void Carry(const CommonTerms& terms, const std::vector<Triangle*>& below, const 
     ForEachOver(vertices, nearVertex, placeOf, [&](MeshVertex* v, const PlaceBelow& place) {
         feet[v->TableIndex] = CarryToVertex(*nearVertex(v), place, terms, seams, *v);
     });
-    const bool hasColors = target.GetType() == GPolyhedron::RgbColor;
-    std::vector<ColorBelow> colors(hasColors ? target.Triangles.size() : 0);
     ParallelForEach(MakeBlockedRange(triangles, SearchesPerChunk), [&](Triangle* t) {
         Triangle* const old = below[t->TableIndex];
         if (!old) return;
         CarryToTriangle(*old, terms, *t);
         if (HasSamePlace(*old, *t)) return;  // as most have that a Boolean leaves
-        if (hasColors && terms.IsColored(*old))
-            colors[t->TableIndex] = ColorBelow(*t, *old, WeightsAt(*old, CenterOf(*t)));
         CarryTextureCoordinates(*old, feet, seams, *t);
     });
-    if (hasColors) KeepContrast(colors, vertices, target);
 }
 
 // ---- What an edit has changed

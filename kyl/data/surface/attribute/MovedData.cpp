@@ -2,7 +2,6 @@
 #include "kyl/data/surface/attribute/MovedData_internal.h"
 
 #include <algorithm>
-#include <iterator>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -11,7 +10,6 @@
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
-#include "kyl/data/surface/attribute/ColorContrast_internal.h"
 #include "kyl/data/surface/attribute/PlaceBelow_internal.h"
 #include "kyl/data/surface/attribute/SeamTable_internal.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
@@ -109,20 +107,13 @@ public:
             IsAnyOf(m_Mesh.Vertices, [](const MeshVertex& v) { return !v.ExtraData.IsEmpty(); }))
             m_Vertices = std::vector<MeshVertex>(m_Mesh.Vertices.size());
         ParallelForEach(MakeBlockedRange(m_Mesh.Vertices), [this](MeshVertex* v) { Read(*v); });
-        if (m_Mesh.GetType() == GPolyhedron::RgbColor) m_Colors.resize(m_Mesh.Triangles.size());
-        if (IsAnyOf(m_Mesh.Triangles, [](const Triangle& t) { return CarriesAnything(t); }))
+        if (IsAnyOf(m_Mesh.Triangles, [](const Triangle& t) { return CarriesAnything(t); })) {
             m_Triangles.resize(m_Mesh.Triangles.size());
-        if (!m_Colors.empty() || !m_Triangles.empty())
             ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [this](Triangle* t) { Read(*t); });
-        if (!m_Triangles.empty())
             ParallelForEach(MakeBlockedRange(m_Mesh.Triangles), [this](Triangle* t) { Write(*t); });
+        }
         if (!m_Vertices.empty())
             ParallelForEach(MakeBlockedRange(m_Mesh.Vertices), [this](MeshVertex* v) { Write(*v); });
-        if (m_Colors.empty()) return;
-        std::vector<MeshVertex*> moved;
-        std::ranges::copy_if(m_Mesh.Vertices, std::back_inserter(moved),
-                             [this](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; });
-        KeepContrast(m_Colors, moved, m_Mesh);
     }
 
 private:
@@ -157,10 +148,7 @@ private:
     void Read(Triangle& t) {
         if (std::ranges::none_of(t.Vertex, [this](const MeshVertex* v) { return m_Corners[v->TableIndex].HasMoved; }))
             return;
-        const PlaceBelow center = m_Former.Find(CenterOf(t), t, Way::Any);
-        Triangle& below = *center.On;
-        if (!m_Colors.empty()) m_Colors[t.TableIndex] = ColorBelow(t, below, center.Weights);
-        if (m_Triangles.empty()) return;
+        Triangle& below = *m_Former.Find(CenterOf(t), t, Way::Any).On;
         if (&below == &t && FollowsItsCorners(t)) return;
         auto data = std::make_unique<TriangleData>(below.Texture);
         CopyStoredData(below.ExtraData, data->Stored);
@@ -214,7 +202,6 @@ private:
     std::vector<Corner> m_Corners;                           // by the vertices' indices, as are these
     std::vector<MeshVertex> m_Vertices;                      // have what the vertices get; none when there is nothing
     std::vector<std::unique_ptr<TriangleData>> m_Triangles;  // null for those that keep all but coordinates
-    std::vector<ColorBelow> m_Colors;                        // where corners have moved; none without colours
 };
 
 }  // namespace

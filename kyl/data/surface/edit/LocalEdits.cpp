@@ -190,11 +190,6 @@ void CarryAlongSlope(MeshVertex& v, const GPolyhedron& mesh, const std::array<co
     Carry(v, mesh, mix, Own::Replaced);
 }
 
-ColorValue MixedColor(int valueType, const std::array<const MeshVertex*, 3>& corners,
-                      const std::array<double, 3>& weights) {
-    return MixedColor(Mix<3>{corners, WithoutNegatives(weights)}, valueType);
-}
-
 void CompleteNewVertex(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t) {
     if (!v.TriUsing) Carry(v, mesh, MixInTriangle(t, WeightsAt(t, v.Position)), Own::Kept);
 }

@@ -34,9 +34,6 @@ namespace kyl::Data::Surface {
 void CarryToEdge(MeshVertex& v, const GPolyhedron& mesh, const MeshVertex& a, const MeshVertex& b, double share);
 // The same for a place in a triangle, by the weights of its corners. Negative ones count as 0.
 void CarryIntoTriangle(MeshVertex& v, const GPolyhedron& mesh, const Triangle& t, const std::array<double, 3>& weights);
-// Only its colour or value, in a mesh with that type of them, between any three vertices.
-Primitive::ColorValue MixedColor(int valueType, const std::array<const MeshVertex*, 3>& corners,
-                                 const std::array<double, 3>& weights);
 // Adds a slope to what a vertex has: that of others, times their shares, which add up to 0. Colours stay within theirs,
 // and compressed values within the range of the mesh.
 constexpr std::size_t SlopeSize = 8;
