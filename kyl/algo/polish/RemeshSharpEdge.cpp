@@ -178,19 +178,6 @@ void RemoveCapsOnRidge(GPolyhedron& mesh, const Moves& lifts) {
     mesh.UpdateTriUsing();
 }
 
-// Flips aim at small angles between neighbours, and would take the new ridge apart.
-void MarkRidge(GPolyhedron& mesh, const std::vector<Multiline>& guides, const Moves& lifts) {
-    std::set<std::pair<GVector3, GVector3>> segments;
-    const auto key = [](const GPointDouble& a, const GPointDouble& b) -> std::pair<GVector3, GVector3> {
-        return std::minmax({GVector3(a), GVector3(b)});
-    };
-    for (const Multiline& guide : guides)
-        for (unsigned i = 1; i < guide.GetPointCount(); ++i) segments.insert(key(guide[i - 1], guide[i]));
-    for (Triangle* const t : TrianglesAround(mesh, lifts))
-        for (int k = 0; k < 3; ++k)
-            if (segments.contains(key(t->Corner(k), t->Corner(NextCorner(k))))) t->SetAttribEdge(k, 1);
-}
-
 void Conform(GPolyhedron& mesh, const std::vector<Multiline>& guides) {
     Reconstruction::InsertLines(mesh, Data::Line::ToGMultiLineTable(guides));
 }
@@ -238,7 +225,6 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
 
     Thermometer* const finishing = progress.Next();
     RemoveCapsOnRidge(mesh, lifts);
-    MarkRidge(mesh, *guides, lifts);
     for (Triangle* const t : mesh.Triangles) GPolyhedron::CorrectFacetOrientation(*t, nullptr, 1);
     FlipAround(mesh, lifts);
     ThrowIfStopped(finishing);
