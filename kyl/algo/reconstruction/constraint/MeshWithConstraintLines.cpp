@@ -185,11 +185,7 @@ void FillHoles(Output& output, double triangleSize) {
     const std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr);
     const std::uint32_t count = output.Mesh.GetTriangleCount();
     FillHoleVolumic::InOut inOut{output.Mesh};
-    FillHoleVolumic::Compute({holes, triangleSize * triangleSize}, inOut);
-    // Now also with patches that don't reach the mesh all round.
-    FillHoleVolumic::Compute({MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr), triangleSize * triangleSize, 0.0,
-                              /*CheckBorderMatch=*/false},
-                             inOut);
+    FillHoleVolumic::Compute({holes, triangleSize * triangleSize, 0.0, /*CheckBorderMatch=*/false}, inOut);
     FillOneByOne(output.Mesh, triangleSize);
     if (output.NonInsertedLines.empty()) return;
 
