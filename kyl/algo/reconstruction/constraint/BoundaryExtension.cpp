@@ -6,7 +6,6 @@
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh_internal.h"
-#include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/FillHole2D.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
@@ -57,17 +56,15 @@ bool OrientLikeMesh(Mesh& skirt, const Lines& borders) {
     return false;
 }
 
-// First as seen along the direction: a boundary high above the mesh leaves gaps so twisted that a patch in their mean
-// plane would fold over it. A hole that can't be filled stays open.
+// As seen along the direction: a boundary high above the mesh leaves gaps so twisted that a patch in their mean plane
+// would fold over it. A hole that can't be filled stays open.
 void HoleFilling(Mesh& mesh, const Lines& contours, const GVector3& direction) {
     if (contours.empty()) return;
     Dump().Mesh("ConstrainMesh_HoleFilling_Before", mesh);
     for (MeshHole& whole : MeshHole_Helpers::ConvertFromMultilines(mesh, contours)) {
         if (whole.IsEmpty()) continue;
-        for (MeshHole& hole : MeshHole::Split(std::move(whole))) {  // where the boundary only touches the mesh
+        for (MeshHole& hole : MeshHole::Split(std::move(whole)))  // where the boundary only touches the mesh
             FillHole2D::Compute({.ViewDirection = direction}, {&mesh, &hole});
-            if (!hole.IsEmpty()) FillHole::Compute({}, {&mesh, &hole});
-        }
     }
     Dump().Mesh("ConstrainMesh_HoleFilling_After", mesh);
 }
