@@ -40,7 +40,6 @@ public:
             [&](const KylContTriExtCell& cell) { m_Cells.emplace_back(cell, cell.BorderVertex->TriUsing); });
     }
 
-    std::uint32_t GetTriangleCount() const { return m_TriangleCount; }
     MeshHole Restore() {
         assert(m_Mesh.GetTriangleCount() >= m_TriangleCount && m_Mesh.GetVertexCount() >= m_VertexCount);
         while (m_Mesh.GetTriangleCount() > m_TriangleCount)
@@ -102,17 +101,13 @@ ExitCode FillOne(const FillHole::Input& iParam, const FillHole::InOut& ioParam) 
     hole = before.Restore();
 
     log.Log(Log::Verbosity::Progress, "Try to fill in 3D");
-    const ExitCode spatial = FillHole3DExt::Compute({.MaxTriLength = iParam.MaxTriLength,
-                                                     .ForceFilling = true,
-                                                     .StopIfIntersection = iParam.StopIfIntersection,
-                                                     .Tension = iParam.Tension,
-                                                     .ProgressBar = rest,
-                                                     .StopIfFolding = !iParam.MayFold},
-                                                    {ioParam.Mesh, &hole});
-    if (spatial != ExitCode::Success && !iParam.MayFold &&
-        Details::AreTangled(*ioParam.Mesh, before.GetTriangleCount()))
-        hole = before.Restore();
-    return spatial;
+    return FillHole3DExt::Compute({.MaxTriLength = iParam.MaxTriLength,
+                                   .ForceFilling = true,
+                                   .StopIfIntersection = iParam.StopIfIntersection,
+                                   .Tension = iParam.Tension,
+                                   .ProgressBar = rest,
+                                   .StopIfFolding = !iParam.MayFold},
+                                  {ioParam.Mesh, &hole});
 }
 
 // Leaves those that can't be filled. Of several exit codes, the first of a failure counts.

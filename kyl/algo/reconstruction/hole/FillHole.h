@@ -6,9 +6,7 @@
 // this would close each of them by itself, one over the other.
 //
 // The hole is empty afterwards, but for one of two edges, which are only linked. When both ways fail, nothing is left
-// of the first; the triangles of the second stay, and the hole is what is still open. They go, too, where they would
-// leave an edge with a triangle too many, as beside another part that touches. To find that out, the mesh may get a
-// search octree.
+// of the first; the triangles of the second stay, and the hole is what is still open.
 //
 // After stitching or healing, holes that touch in a point have one border, which passes that place twice, with a vertex
 // each time. They are filled one by one, and the hole is then the longest that stays open. Where the surface closes
@@ -54,8 +52,8 @@ public:
         // and it may take -1 to be level.
         double Tension = 0.0;
         General::Thermometer* ProgressBar = nullptr;
-        // For callers that check the patch: admits triangles that fold back, and takes back none after a failure. Holes
-        // that touch stay one, and all vertices keep their indices.
+        // For callers that check the patch: admits triangles that fold back. Holes that touch stay one, and all
+        // vertices keep their indices.
         bool MayFold = false;
     };
     struct InOut {  // both are required

@@ -696,13 +696,6 @@ TEST(FillHole, HolesThatTouchTwiceShareNoEdge) {
     ExpectSound(mesh);
 }
 
-TEST(HolePatch, TellsOfATriangleTooManyAtAnEdge) {
-    Mesh fin =
-        Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}}, {{0, 1, 2}, {1, 0, 3}, {0, 1, 4}});
-    for (const auto& [first, isTangled] : {std::pair(1u, true), {2u, true}, {3u, false}})
-        EXPECT_EQ(Details::AreTangled(fin, first), isTangled) << first;
-}
-
 // A triangle hangs in a hole by its three corners.
 TEST(FillHole, HolesAroundAnIslandAreFilledBesideIt) {
     const GPointDouble middle(3 + 2.0 / 3, 3 + 1.0 / 3, 0);

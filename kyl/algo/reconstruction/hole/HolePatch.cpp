@@ -3,10 +3,8 @@
 #include "kyl/algo/reconstruction/hole/HolePatch_internal.h"
 
 #include <algorithm>
-#include <array>
-#include <cstdlib>
+#include <cmath>
 #include <deque>
-#include <map>
 #include <utility>
 
 #include "kyl/algo/reconstruction/hole/HoleCorners_internal.h"
@@ -134,43 +132,6 @@ std::vector<Triangle*> GetTrianglesInHoleBox(Mesh& mesh, const KylContTriExtList
     const KylContTriExtCell* cell = border.First;
     for (std::uint32_t i = 0; i < border.Count; ++i, cell = cell->Next) box.Update(cell->BorderVertex->Position);
     return GetTrianglesAround(mesh, box, border.Count);
-}
-
-// As many triangles should run along an edge one way as the other, unless it has only one. Places count, for a file has
-// one vertex in each. What was amiss before is no fault of the new ones.
-bool AreTangled(Mesh& mesh, std::uint32_t first) {
-    struct Edge {
-        int Count = 0, Excess = 0, FormerCount = 0, FormerExcess = 0;
-    };
-    using Place = std::array<double, 3>;
-    const auto placeOf = [](const GPointDouble& p) { return Place{p.x, p.y, p.z}; };
-    const auto endsOf = [&](const Triangle& t, int k) -> std::pair<Place, Place> {
-        return std::minmax({placeOf(t.Corner(k)), placeOf(t.Corner(NextCorner(k)))});
-    };
-    std::map<std::pair<Place, Place>, Edge> edges;
-    GBBox box;
-    for (std::uint32_t i = first; i < mesh.GetTriangleCount(); ++i) {
-        const Triangle& t = mesh.GetTriangle(i);
-        for (const int k : {0, 1, 2}) edges[endsOf(t, k)], box.Update(t.Corner(k));
-    }
-    if (edges.empty()) return false;
-    for (const Triangle* const t : GetTrianglesAround(mesh, box, mesh.GetTriangleCount() - first)) {
-        for (const int k : {0, 1, 2}) {
-            const auto found = edges.find(endsOf(*t, k));
-            if (found == edges.end()) continue;
-            const int sense = found->first.first == placeOf(t->Corner(k)) ? 1 : -1;
-            ++found->second.Count;
-            found->second.Excess += sense;
-            if (t->TableIndex >= first) continue;
-            ++found->second.FormerCount;
-            found->second.FormerExcess += sense;
-        }
-    }
-    const auto faultOf = [](int count, int excess) { return count > 1 ? std::abs(excess) : 0; };
-    return std::ranges::any_of(edges, [&](const auto& entry) {
-        const Edge& edge = entry.second;
-        return faultOf(edge.Count, edge.Excess) > faultOf(edge.FormerCount, edge.FormerExcess);
-    });
 }
 
 HolePatch::HolePatch(Mesh& mesh, KylContTriExtList& border, TriangleSearch* search, const Options& options,

@@ -34,8 +34,6 @@ void SetBorderNormals(const std::vector<BorderNormal>& normals);  // but for ver
 // Those that meet the box around the border, with a margin. May build the search octree of the mesh.
 std::vector<Data::Primitive::Triangle*> GetTrianglesInHoleBox(Data::Surface::Mesh& mesh,
                                                               const KylContTriExtList& border);
-// Whether the triangles from an index on leave an edge with one too many. May build the octree, too.
-bool AreTangled(Data::Surface::Mesh& mesh, std::uint32_t first);
 
 // Tells whether a patch would cut the mesh or itself, if it were in place of some triangles of the mesh. Those are only
 // compared, and may be gone. Knows what fitted before: of a patch that was mended here and there, it looks at these
