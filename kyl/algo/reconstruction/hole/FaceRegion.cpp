@@ -1,12 +1,10 @@
 // The sides make rings. Each hole is joined to the ring around it by a bridge, ears are cut off until nothing is left,
 // and edges are flipped as Delaunay asks. All this is done in the coordinate plane that the face lies nearest to, with
-// exact predicates; when rules of good geometry leave no ear, the next ring of rules is laxer, so that it never gets
-// stuck.
+// exact predicates.
 #include "kyl/algo/reconstruction/hole/FaceRegion_internal.h"
 
 #include <algorithm>
 #include <array>
-#include <cassert>
 #include <cmath>
 #include <span>
 #include <utility>
@@ -42,13 +40,11 @@ bool AreEqual(const Point2D& a, const Point2D& b) { return a.x == b.x && a.y == 
 class Triangulation {
 public:
     Triangulation(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
-                  double tolerance, bool heedsTouches)
-        : m_Places(places), m_Plane(normal), m_Tolerance(tolerance), m_HeedsTouches(heedsTouches) {
+                  double tolerance)
+        : m_Places(places), m_Plane(normal), m_Tolerance(tolerance) {
         m_Nodes.reserve(sides.size());
         Result.Triangles.reserve(sides.size());
         FindRings(std::move(sides));
-        if (heedsTouches)
-            for (const Node& node : m_Nodes) m_Former.emplace_back(node.Previous, node.Next);
         for (const Node& node : m_Nodes)
             m_Rounding = std::max({m_Rounding, 1e-14 * std::abs(node.Place.x), 1e-14 * std::abs(node.Place.y)});
         std::vector<Ring> outlines, holes;
@@ -61,16 +57,12 @@ public:
                 if (outline.Area > 0.0 && LiesWithin(holes[i], outline) &&
                     (!around[i] || outline.Area < around[i]->Area))
                     around[i] = &outline;
-        for (std::size_t i = 0; i < holes.size(); ++i) {
-            if (around[i])
-                Join(holes[i].Rightmost, around[i]->Rightmost, std::span(holes).subspan(i + 1));
-            else
-                m_Lone.push_back(holes[i].Rightmost);
-        }
-        for (const Ring& outline : outlines) CutEars(outline.Rightmost);
-        for (const std::uint32_t ring : m_Lone) CutEars(ring);
+        if (std::ranges::count(around, nullptr) > 0) return;
+        for (std::size_t i = 0; i < holes.size(); ++i)
+            Join(holes[i].Rightmost, around[i]->Rightmost, std::span(holes).subspan(i + 1));
+        if (!std::ranges::all_of(outlines, [this](const Ring& outline) { return CutEars(outline.Rightmost); })) return;
         FlipEdges();
-        Result.IsFolded = std::ranges::any_of(Result.Triangles, [&](const RegionTriangle& t) {
+        Result.IsSound = std::ranges::none_of(Result.Triangles, [&](const RegionTriangle& t) {
             const auto& [a, b, c] = t.Corners;
             return IsTurned(PlaceOf(a), PlaceOf(b), PlaceOf(c));
         });
@@ -157,18 +149,6 @@ private:
         const bool isLeftOfFirst = Orient(before, at, p) > 0, isLeftOfSecond = Orient(at, after, p) > 0;
         return Orient(before, at, after) > 0 ? isLeftOfFirst && isLeftOfSecond : isLeftOfFirst || isLeftOfSecond;
     }
-    // Whether a way from another corner in the same place runs into what this one keeps out: less than half of what is
-    // around it. Of the ring as it came, before bridges and ears.
-    bool IsKeptOut(std::uint32_t n, const Point2D& p) const {
-        const Point2D &before = m_Nodes[m_Former[n].first].Place, &at = m_Nodes[n].Place,
-                      &after = m_Nodes[m_Former[n].second].Place;
-        return Orient(before, at, after) < 0 && Orient(before, at, p) <= 0 && Orient(at, after, p) <= 0;
-    }
-    bool IsAnyKeepingOut(const Point2D& at, const Point2D& p) const {
-        for (std::uint32_t n = 0; n < m_Nodes.size(); ++n)
-            if (AreEqual(m_Nodes[n].Place, at) && IsKeptOut(n, p)) return true;
-        return false;
-    }
 
     bool IsCut(const Point2D& p, const Point2D& q, std::uint32_t ring) const {
         const double left = std::min(p.x, q.x), right = std::max(p.x, q.x);
@@ -199,7 +179,6 @@ private:
             const Point2D& to = m_Nodes[n].Place;
             if (!LeadsInside(n, from) || !LeadsInside(hole, to) || IsCut(from, to, ring) || IsCut(from, to, hole))
                 continue;
-            if (m_HeedsTouches && (IsAnyKeepingOut(from, to) || IsAnyKeepingOut(to, from))) continue;
             if (std::ranges::any_of(otherHoles, [&](const Ring& r) { return IsCut(from, to, r.Rightmost); })) continue;
             target = n;
             break;
@@ -208,10 +187,7 @@ private:
         const std::uint32_t there = Result.NewCount + NewHalfEdge, back = there + 1;
         Result.NewCount += 2;
         const std::uint32_t targetTwin = std::uint32_t(m_Nodes.size()), holeTwin = targetTwin + 1;
-        for (const std::uint32_t end : {target, hole}) {
-            m_Nodes.push_back(m_Nodes[end]);
-            if (!m_Former.empty()) m_Former.push_back(m_Former[end]);
-        }
+        for (const std::uint32_t end : {target, hole}) m_Nodes.push_back(m_Nodes[end]);
         m_Nodes[m_Nodes[target].Next].Previous = targetTwin;
         m_Nodes[m_Nodes[hole].Previous].Next = holeTwin;
         m_Nodes[holeTwin].Next = targetTwin;
@@ -224,123 +200,77 @@ private:
 
     // ---- Ears
 
-    // Whether other points must keep away from an ear by the tolerance, or by what rounding does, or just out of it.
-    // Spikes have no area, so nothing can lie in them.
-    enum class Rule { Spike, Wide, Clear, Clean, Convex, Any };
-
-    static bool IsNear(const Point2D& p, const Point2D& from, const Point2D& to, double reach) {
+    bool IsNear(const Point2D& p, const Point2D& from, const Point2D& to) const {
         const double x = to.x - from.x, y = to.y - from.y;
         const double share = ((p.x - from.x) * x + (p.y - from.y) * y) / (x * x + y * y);
         const double clamped = share > 0.0 ? std::min(share, 1.0) : 0.0;  // also where both ends are one
         const double gapX = from.x + clamped * x - p.x, gapY = from.y + clamped * y - p.y;
         constexpr double Safety = 1.01;
-        if (gapX * gapX + gapY * gapY > Safety * reach * reach) return false;  // the rule, and quick
-        return std::hypot(gapX, gapY) <= reach;
+        if (gapX * gapX + gapY * gapY > Safety * m_Rounding * m_Rounding) return false;  // the rule, and quick
+        return std::hypot(gapX, gapY) <= m_Rounding;
     }
 
-    // Whether the ear a, b, c is cut by the ring of another node in the place of one of its corners.
-    bool ReachesAcross(const Point2D& a, const Point2D& b, const Point2D& c, std::uint32_t n, double reach) const {
-        if (IsKeptOut(n, {(a.x + b.x + c.x) / 3.0, (a.y + b.y + c.y) / 3.0})) return true;
-        const Point2D& p = m_Nodes[n].Place;
-        const bool isAtA = IsNear(p, a, a, reach), isAtB = IsNear(p, b, b, reach), isAtC = IsNear(p, c, c, reach);
-        return std::ranges::any_of(std::array{m_Nodes[n].Previous, m_Nodes[n].Next}, [&](std::uint32_t end) {
-            const Point2D& q = m_Nodes[end].Place;
-            return (isAtC || Orient(a, b, q) > 0) && (isAtA || Orient(b, c, q) > 0) && (isAtB || Orient(c, a, q) > 0);
-        });
-    }
-
-    bool IsEar(std::uint32_t n, Rule rule) const {
-        if (rule == Rule::Any) return true;
+    bool IsEar(std::uint32_t n) const {
         const Point2D &a = m_Nodes[m_Nodes[n].Previous].Place, &b = m_Nodes[n].Place,
                       &c = m_Nodes[m_Nodes[n].Next].Place;
-        const double reach = rule <= Rule::Wide ? m_Tolerance : m_Rounding;
-        if (IsNear(a, b, c, reach) || IsNear(c, a, b, reach)) return true;  // a spike without area, or a doubled point
-        if (rule == Rule::Spike) return false;
+        if (IsNear(a, b, c) || IsNear(c, a, b)) return true;  // a spike without area, or a doubled point
         if (Orient(a, b, c) <= 0) return false;
-        if (rule == Rule::Convex) return true;
-        const double left = std::min({a.x, b.x, c.x}) - reach, right = std::max({a.x, b.x, c.x}) + reach;
-        const double low = std::min({a.y, b.y, c.y}) - reach, high = std::max({a.y, b.y, c.y}) + reach;
-        const auto isLeftOf = [&](const Point2D& from, const Point2D& to, const Point2D& p) {
-            return Orient(from, to, p) >= 0 || (rule != Rule::Clean && IsNear(p, from, to, reach));
-        };
+        const auto [left, right] = std::minmax({a.x, b.x, c.x});
+        const auto [low, high] = std::minmax({a.y, b.y, c.y});
         const auto place = [&](std::uint32_t each) { return m_Nodes[each].Place.x; };
         for (auto other = std::ranges::lower_bound(m_FromLeft, left, {}, place); other != m_FromLeft.end(); ++other) {
             const Point2D& p = m_Nodes[*other].Place;
             if (p.x > right) break;
             if (m_Nodes[*other].IsGone || p.y < low || p.y > high) continue;
-            if (IsNear(p, a, a, reach) || IsNear(p, b, b, reach) || IsNear(p, c, c, reach)) {
-                if (m_HeedsTouches && ReachesAcross(a, b, c, *other, reach)) return false;
-                continue;
-            }
-            if (isLeftOf(a, b, p) && isLeftOf(b, c, p) && isLeftOf(c, a, p)) return false;
+            if (IsNear(p, a, a) || IsNear(p, b, b) || IsNear(p, c, c)) continue;
+            if (Orient(a, b, p) >= 0 && Orient(b, c, p) >= 0 && Orient(c, a, p) >= 0) return false;
         }
         return true;
     }
 
-    void CutEars(std::uint32_t n) {
+    // False when no ear is left, or one would have a corner twice.
+    bool CutEars(std::uint32_t n) {
         m_FromLeft.clear();
         ForEachNode(n, [&](std::uint32_t each) { m_FromLeft.push_back(each); });
         std::uint32_t count = std::uint32_t(m_FromLeft.size());
         if (count > 3) std::ranges::sort(m_FromLeft, {}, [&](std::uint32_t each) { return m_Nodes[each].Place.x; });
-        Rule rule = Rule::Wide;
         for (std::uint32_t tried = 0; count > 3;) {
-            if (!IsEar(n, rule)) {
+            if (!IsEar(n)) {
                 n = m_Nodes[n].Next;
-                if (++tried < count) continue;
-                assert(rule != Rule::Any);  // which takes every corner
-                rule = Rule(int(rule) + 1);
-                tried = 0;
+                if (++tried == count) return false;
                 continue;
             }
-            const std::uint32_t previous = m_Nodes[n].Previous, next = m_Nodes[n].Next;
-            count -= CutOff(n);
+            const std::uint32_t next = m_Nodes[n].Next;
+            if (m_Nodes[m_Nodes[n].Previous].Corner == m_Nodes[next].Corner) return false;
+            CutOff(n);
+            --count;
             if (2 * count < m_FromLeft.size())
                 std::erase_if(m_FromLeft, [&](std::uint32_t each) { return m_Nodes[each].IsGone; });
-            rule = Rule::Wide;
             tried = 0;
             n = m_Nodes[next].Next;  // two ears side by side make slivers
-            if (m_HeedsTouches)
-                for (const std::uint32_t tip : {previous, next})
-                    if (!m_Nodes[tip].IsGone && IsEar(tip, Rule::Spike)) n = tip;  // else others may end in it
         }
         const Node &a = m_Nodes[n], &b = m_Nodes[a.Next], &c = m_Nodes[b.Next];
-        if (count == 3)
-            Result.Triangles.push_back({{a.Corner, b.Corner, c.Corner}, {a.HalfEdge, b.HalfEdge, c.HalfEdge}});
-        else if (count == 2)
-            Result.Slits.emplace_back(a.HalfEdge, b.HalfEdge);
+        Result.Triangles.push_back({{a.Corner, b.Corner, c.Corner}, {a.HalfEdge, b.HalfEdge, c.HalfEdge}});
+        return count == 3;
     }
 
-    // Returns how many nodes are gone then.
-    std::uint32_t CutOff(std::uint32_t n) {
+    void CutOff(std::uint32_t n) {
         const std::uint32_t previous = m_Nodes[n].Previous, next = m_Nodes[n].Next;
         m_Nodes[n].IsGone = true;
-        if (m_Nodes[previous].Corner == m_Nodes[next].Corner) {  // a triangle would have a corner twice
-            Result.Slits.emplace_back(m_Nodes[previous].HalfEdge, m_Nodes[n].HalfEdge);
-            m_Nodes[previous].HalfEdge = m_Nodes[next].HalfEdge;
-            JoinNodes(previous, m_Nodes[next].Next);
-            m_Nodes[next].IsGone = true;
-            return 2;
-        }
         const std::uint32_t inEar = NewHalfEdge + Result.NewCount;
         Result.NewCount += 2;
         Result.Triangles.push_back({{m_Nodes[previous].Corner, m_Nodes[n].Corner, m_Nodes[next].Corner},
                                     {m_Nodes[previous].HalfEdge, m_Nodes[n].HalfEdge, inEar}});
         m_Nodes[previous].HalfEdge = inEar + 1;
-        JoinNodes(previous, next);
-        return 1;
-    }
-
-    void JoinNodes(std::uint32_t one, std::uint32_t next) {
-        m_Nodes[one].Next = next;
-        m_Nodes[next].Previous = one;
+        m_Nodes[previous].Next = next;
+        m_Nodes[next].Previous = previous;
     }
 
     // ---- Flips
 
     struct Side {
-        std::uint32_t Triangle = NoTriangle, Position = 0;  // none at a slit
+        std::uint32_t Triangle, Position;
     };
-    static constexpr std::uint32_t NoTriangle = ~0u;
 
     // Until all new edges are locally Delaunay. Triangles without area don't count as such, if a flip gives them some.
     void FlipEdges() {
@@ -357,7 +287,6 @@ private:
             const std::uint32_t edge = open.back();
             open.pop_back();
             const Side one = sideOf[edge], other = sideOf[edge ^ 1];
-            if (one.Triangle == NoTriangle || other.Triangle == NoTriangle) continue;
             RegionTriangle &t = Result.Triangles[one.Triangle], &u = Result.Triangles[other.Triangle];
             if (&t == &u) continue;
             // The corners a, d, b, c run around both; the edge joins a and b.
@@ -388,24 +317,17 @@ private:
     const std::vector<GPointDouble>& m_Places;
     const CoordinatePlane m_Plane;
     const double m_Tolerance;
-    const bool m_HeedsTouches;
     double m_Rounding = 0.0;  // above that of the places
     std::vector<Node> m_Nodes;
-    // The neighbours of each in its ring as it came; only kept to heed touches.
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> m_Former;
     std::vector<Ring> m_Rings;
     std::vector<std::uint32_t> m_FromLeft;  // the nodes of the ring whose ears are being cut
-    std::vector<std::uint32_t> m_Lone;      // rings that turn the wrong way, but lie in no other one
 };
 
 }  // namespace
 
 Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
                          double tolerance) {
-    Region region = std::move(Triangulation(sides, places, normal, tolerance, /*heedsTouches=*/false).Result);
-    if (!region.IsFolded) return region;
-    // Where rings touch in a point, an ear that ends there may reach across a ring, with none of its points inside.
-    return std::move(Triangulation(std::move(sides), places, normal, tolerance, /*heedsTouches=*/true).Result);
+    return std::move(Triangulation(std::move(sides), places, normal, tolerance).Result);
 }
 
 }  // namespace kyl::Algo::Reconstruction::Details

@@ -3,7 +3,6 @@
 
 #include <array>
 #include <cstdint>
-#include <utility>
 #include <vector>
 
 #include "kyl/Fwd.h"
@@ -23,14 +22,12 @@ struct RegionTriangle {
 };
 struct Region {
     std::vector<RegionTriangle> Triangles;
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> Slits;  // half-edges with nothing between them
-    std::uint32_t NewCount = 0;                                  // of half-edges
-    bool IsFolded = false;                                       // by more than the tolerance
+    std::uint32_t NewCount = 0;  // of half-edges
+    bool IsSound = false;        // no triangle is missing, or folded by more than the tolerance
 };
 
 // The sides run around the region with its inside to their left, as seen against the normal, and as many start at a
-// point as end there. Always finds triangles that have just these sides; where rounding has crossed or flattened the
-// region by a trace, so are some of them. Throws when the sides don't close.
+// point as end there. Throws when the sides don't close.
 Region TriangulateRegion(std::vector<RegionSide> sides, const std::vector<GPointDouble>& places, const GVector3& normal,
                          double tolerance);
 

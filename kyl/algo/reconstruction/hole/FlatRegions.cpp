@@ -185,7 +185,7 @@ FlatRegions::FlatRegions(const std::vector<const MeshHole*>& holes, double maxSq
         for (const Ring* const ring : region) around.push_back(ring->Hole);
         const GBBox& box = region[0]->Box;
         Patch patch(around, region[0]->Normal, AccuracyWithin(box.GetDiagonalLength(), box.GetCenter()));
-        bool fits = !patch.Inside.IsFolded && patch.Inside.Slits.empty();
+        bool fits = patch.Inside.IsSound;
         std::set<Edge> own;
         for (const auto& [corners, halfEdges] : patch.Inside.Triangles)
             for (std::size_t k = 0; k < 3; ++k) {
