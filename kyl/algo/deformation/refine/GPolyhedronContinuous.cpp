@@ -308,16 +308,7 @@ bool RemoveInnerCorners(Patch& patch, const std::vector<Triangle*>& triangles) {
            }) > 0;
 }
 
-// Whether it could be flipped.
-bool FlipLongestInnerEdge(Triangle& t) {
-    const auto squareLength = [&t](int edge) {
-        return t.Neighbor[edge] ? (t.Corner(NextCorner(edge)) - t.Corner(edge)).SquareLength() : -1.0;
-    };
-    const int longest = std::ranges::max({0, 1, 2}, {}, squareLength);
-    return GPolyhedron2::SwitchEdge(&t, t.Neighbor[longest], 0) == GPolyhedron2::SwitchResult::Done;
-}
-
-// Misfits lose their inner corners. Those that have none are flipped, and so are all where no corner can go.
+// Misfits lose their inner corners.
 bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* onlyForStop) {
     // With more, something is wrong with the patch as a whole.
     const std::size_t most = std::max<std::size_t>(20, patch.Copy.Triangles.size() / 100);
@@ -328,15 +319,7 @@ bool MendMisfits(Patch& patch, const PatchTest& findMisfits, const Thermometer* 
         for (const std::uint32_t i : patch.FindMisfits(findMisfits, most + 1))
             misfits.push_back(patch.Copy.Triangles[i]);
         if (misfits.empty()) return true;
-        if (misfits.size() > most || round == MostRounds) return false;
-        const auto hasInnerCorner = [&](const Triangle* t) {
-            return !std::ranges::all_of(t->Vertex, [&](const MeshVertex* v) { return patch.IsOnBorder(*v); });
-        };
-        const auto onBorder = std::ranges::stable_partition(misfits, hasInnerCorner);
-        for (Triangle* const t : onBorder) FlipLongestInnerEdge(*t);
-        misfits.erase(onBorder.begin(), onBorder.end());
-        if (RemoveInnerCorners(patch, misfits)) continue;
-        for (Triangle* const t : misfits) FlipLongestInnerEdge(*t);
+        if (misfits.size() > most || round == MostRounds || !RemoveInnerCorners(patch, misfits)) return false;
     }
 }
 
