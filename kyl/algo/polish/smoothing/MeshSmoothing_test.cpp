@@ -204,6 +204,36 @@ TEST(MeshSmoothing, FlipsLeaveTheFormerVerticesWithinReach) {
     EXPECT_GT(moved, 0.95 * rough.GetVertexCount());
 }
 
+// A vertex may lie on the surface, and a flipped or halved edge from there still cut a corner off.
+TEST(MeshSmoothing, NewEdgesStayWithinReachToo) {
+    constexpr double Distance = 0.01;
+    const Mesh cube = Shapes::Cube(),
+               angle = Shapes::FromArrays(
+                   {{0, 0, 0},
+                    {2, 0, 0},
+                    {2, 1, 0},
+                    {1, 1, 0},
+                    {1, 2, 0},
+                    {0, 2, 0},
+                    {0, 0, 1},
+                    {2, 0, 1},
+                    {2, 1, 1},
+                    {1, 1, 1},
+                    {1, 2, 1},
+                    {0, 2, 1}},
+                   {{0, 2, 1},   {0, 3, 2},  {0, 4, 3},  {0, 5, 4},   {6, 7, 8}, {6, 8, 9}, {6, 9, 10},
+                    {6, 10, 11}, {0, 1, 7},  {0, 7, 6},  {1, 2, 8},   {1, 8, 7}, {2, 3, 9}, {2, 9, 8},
+                    {3, 4, 10},  {3, 10, 9}, {4, 5, 11}, {4, 11, 10}, {5, 0, 6}, {5, 6, 11}});
+    for (const Mesh& part : {cube, angle})
+        for (const double refineDeviation : {-1.0, 0.4 * Distance}) {
+            SCOPED_TRACE(refineDeviation);
+            const Mesh smooth = Smoothed(
+                part,
+                {.Intensity = 10, .MaxDistance = Distance, .NeighborLevel = 2, .RefineDeviation = refineDeviation});
+            EXPECT_LT(DistanceBetween(smooth, part), 1.5 * Distance + 1e-9);
+        }
+}
+
 // Their tips could slide down unseen, as they never leave the surface by more than its width.
 TEST(MeshSmoothing, NeedlesThinnerThanTheDistanceStay) {
     constexpr double Distance = 0.02;
