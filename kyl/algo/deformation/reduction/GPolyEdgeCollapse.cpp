@@ -16,7 +16,6 @@
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/platform/Scope.h"
 #include "kyl/platform/table/FindPointer_internal.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
@@ -331,10 +330,6 @@ bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& positi
         concerned.push_back(t);
         if (!(Holds(t, a) && Holds(t, b))) changing.push_back(t);
     }
-    const auto follow = [&] {
-        for (const Triangle* const t : changing) search.UpdateTriangle(t);
-    };
-    const ScopeBase afterwards(follow);
     Data::Surface::Details::TrialEdit trial(concerned, b);
     b->Position = position;
     for (Triangle* const t : changing)
@@ -345,7 +340,6 @@ bool CollapseStaysClear(MeshVertex* a, MeshVertex* b, const GPointDouble& positi
             n = wing == t ? n->Neighbor[PreviousCorner(edge)] : wing;
         }
     for (Triangle* const t : concerned) std::ranges::replace(t->Vertex, a, b);
-    follow();
     return !search.DoesAnyCrossMore(changing, trial);
 }
 

@@ -2,7 +2,8 @@
 //
 // How flat it is at a vertex is told by score 3 of its ScanningScoreVertexExtraData: 255 allows edges of the maximum
 // length, 0 none. Around a vertex without scores, edges may grow to the maximum, too. No triangle turns by more than 45
-// degrees, and vertices stay where triangles would come to cross each other, as in thin walls.
+// degrees, and vertices stay where triangles would come to cross each other, as in thin walls. Where other surface is
+// near, it takes several times as long. Both sides of a sheet without a thickness hold each other, and stay finer.
 #pragma once
 
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"

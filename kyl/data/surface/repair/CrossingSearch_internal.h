@@ -74,7 +74,7 @@ public:
     // they lie on. Sorted.
     using Crossed = std::pair<const Triangle*, bool>;
     std::vector<Crossed> FindCrossed(const std::vector<Triangle*>& triangles) const;
-    // Whether one of these, which are there, crosses a triangle, or lies on one, that none in the trial did before.
+    // Whether one of these crosses a triangle, or lies on one, that none in the trial did before.
     bool DoesAnyCrossMore(const std::vector<Triangle*>& triangles, TrialEdit& trial) const;
 
 private:
@@ -120,11 +120,10 @@ private:
     void Build(const Run& run, std::vector<Item>& items);
     bool Update(const Run& run, std::uint32_t place);
 
-    // Whether isWanted(probe, triangle) is true for the probe of any of these and any of the others or near it in the
+    // Whether isWanted(probe, triangle) is true for the probe of any of these and another one, or one near it in the
     // search.
     template <class IsWanted>
-    bool HasCrossing(const std::vector<Triangle*>& triangles, const std::vector<Triangle*>& others,
-                     const IsWanted& isWanted) const;
+    bool HasCrossing(const std::vector<Triangle*>& triangles, const IsWanted& isWanted) const;
     // Whether isWanted(triangle) is true for any in the groups for which mayHoldOne(group) is.
     template <class MayHoldOne, class IsWanted>
     bool HasAny(const Run& run, const MayHoldOne& mayHoldOne, const IsWanted& isWanted) const {

@@ -223,7 +223,7 @@ private:
         const MeshVertex *const start = m_Triangle.Vertex[edge], *const end = m_Triangle.Vertex[NextCorner(edge)];
         int common = 0;
         for (const MeshVertex* const v : other.Vertex) {
-            if (v == start || v == end) {
+            if (Details::IsSamePlace(v, start) || Details::IsSamePlace(v, end)) {
                 if (++common > 1) return false;
             } else if (!(Dot(v->Position - start->Position, m_Outwards[edge]) > m_Margin)) {
                 return false;
@@ -246,13 +246,11 @@ bool AreClear(const Triangle& a, const Triangle& b, double accuracy) {
     return Details::ArePartedInTheMiddle(a, b, ClearOf(accuracy)) || Details::AreFarApart(a, b, ClearOf(accuracy));
 }
 
-// Whether they share a segment, whose ends are given then.
+// Whether they share a segment, whose ends are given then. For two that AreClear, this takes long.
 bool DoMeet(const Candidate& a, const Candidate& b, double accuracy, GPointDouble* ends) {
     const Triangle *first = a.triangle, *second = b.triangle;
     if (second->TableIndex < first->TableIndex) std::swap(first, second);
-    if (AreNeighbors(*first, *second) || a.IsBeside(b, accuracy) || b.IsBeside(a, accuracy) ||
-        AreClear(*first, *second, accuracy))
-        return false;
+    if (AreNeighbors(*first, *second) || a.IsBeside(b, accuracy) || b.IsBeside(a, accuracy)) return false;
     const auto cornersOf = [](const Triangle& t) { return std::array{t.Corner(0), t.Corner(1), t.Corner(2)}; };
     return Math::Intersection::IntTriTri(cornersOf(*first), cornersOf(*second), ends, accuracy) ==
            Math::Intersection::TriangleContact::Segment;
@@ -514,7 +512,8 @@ void FindCrossings(const Details::NearbyTriangles& triangles, const Surroundings
         if (second->TableIndex < first->TableIndex) std::swap(first, second);
         if (!recent.Remember(*first, *second)) return;
         GPointDouble ends[2];
-        if (DoMeet(a, b, accuracy, ends) && DoCross(*first, *second, ends, mesh))
+        if (!AreClear(*first, *second, accuracy) && DoMeet(a, b, accuracy, ends) &&
+            DoCross(*first, *second, ends, mesh))
             kept.Add({first, second, ends[0], ends[1]});
     };
     if (triangles.FirstCount == 1) {  // one with those near it, of which most aren't worth a closer look
@@ -657,27 +656,26 @@ bool iS3_IntersectionTriTri::DoesAnyCross(const std::vector<Triangle*>& triangle
 }
 
 template <class IsWanted>
-bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangles, const std::vector<Triangle*>& others,
-                                          const IsWanted& isWanted) const {
+bool Details::CrossingSearch::HasCrossing(const std::vector<Triangle*>& triangles, const IsWanted& isWanted) const {
     return std::ranges::any_of(triangles, [&](const Triangle* tested) {
         Probe probe(*tested, m_Accuracy);
         const auto isCrossed = [&](const Triangle& t) {
             return !probe.IsClearOf(t) && TriangleTree::IsUsable(&t) && isWanted(probe, t);
         };
-        return std::ranges::any_of(others, [&](const Triangle* t) { return isCrossed(*t); }) ||
+        return std::ranges::any_of(triangles, [&](const Triangle* t) { return isCrossed(*t); }) ||
                HasAny(
                    Root(), [&](const Group& group) { return probe.MayMeetOneOf(group); }, isCrossed);
     });
 }
 
 bool Details::CrossingSearch::DoesAnyCross(const std::vector<Triangle*>& triangles) const {
-    return HasCrossing(triangles, triangles, [](const Probe& probe, const Triangle& t) { return probe.Meets(t); });
+    return HasCrossing(triangles, [](const Probe& probe, const Triangle& t) { return probe.Meets(t); });
 }
 
 std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCrossed(
     const std::vector<Triangle*>& triangles) const {
     std::vector<Crossed> found;
-    HasCrossing(triangles, triangles, [&found](const Probe& probe, const Triangle& t) {
+    HasCrossing(triangles, [&found](const Probe& probe, const Triangle& t) {
         const unsigned contact = probe.ContactWith(t);
         if (contact & Probe::Crosses) found.emplace_back(&t, false);
         if (contact & Probe::Overlaps) found.emplace_back(&t, true);
@@ -690,7 +688,7 @@ std::vector<Details::CrossingSearch::Crossed> Details::CrossingSearch::FindCross
 
 bool Details::CrossingSearch::DoesAnyCrossMore(const std::vector<Triangle*>& triangles, TrialEdit& trial) const {
     std::map<const Triangle*, unsigned> contactsBefore;  // as far as they were asked for
-    return HasCrossing(triangles, {}, [&](const Probe& probe, const Triangle& t) {
+    return HasCrossing(triangles, [&](const Probe& probe, const Triangle& t) {
         const unsigned now = probe.ContactWith(t);
         if (now == 0) return false;
         unsigned& before = contactsBefore[&t];

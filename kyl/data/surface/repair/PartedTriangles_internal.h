@@ -11,12 +11,18 @@
 
 namespace kyl::Data::Surface::Details {
 
+// Both sides of a sheet may have vertices of their own.
+inline bool IsSamePlace(const MeshVertex* v, const MeshVertex* w) {
+    const GPointDouble &p = v->Position, &q = w->Position;
+    return p.x == q.x && p.y == q.y && p.z == q.z;
+}
+
 // Whether a plane across the line between their middles parts two triangles, but for a common corner.
 inline bool ArePartedInTheMiddle(const Triangle& a, const Triangle& b, double margin) {
-    const MeshVertex* common = nullptr;
+    const MeshVertex *common = nullptr, *commonOfB = nullptr;
     for (const MeshVertex* const v : a.Vertex)
         for (const MeshVertex* const w : b.Vertex)
-            if (v == w) common = v;
+            if (IsSamePlace(v, w)) common = v, commonOfB = w;
     const GPointDouble origin = common ? common->Position : a.Corner(0);
     std::array<GVector3, 3> toA, toB;
     for (int k = 0; k < 3; ++k) toA[k] = a.Corner(k) - origin, toB[k] = b.Corner(k) - origin;
@@ -24,7 +30,7 @@ inline bool ArePartedInTheMiddle(const Triangle& a, const Triangle& b, double ma
     double highest = -std::numeric_limits<double>::max(), lowest = -highest;
     for (int k = 0; k < 3; ++k) {
         if (a.Vertex[k] != common) highest = std::max(highest, Dot(toA[k], across));
-        if (b.Vertex[k] != common) lowest = std::min(lowest, Dot(toB[k], across));
+        if (b.Vertex[k] != commonOfB) lowest = std::min(lowest, Dot(toB[k], across));
     }
     const auto isClear = [&](double gap) { return gap > 0.0 && gap * gap > margin * margin * across.SquareLength(); };
     return common ? isClear(-highest) && isClear(lowest) : isClear(lowest - highest);
