@@ -1,5 +1,4 @@
-// The sphere nearest to the points: from one through four of them, by alignments that move its centre. A radius that
-// isn't kept is always the mean distance from there.
+// The sphere nearest to the points, from one through four of them.
 #include <algorithm>
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/fit/Rejection_internal.h"
@@ -43,100 +42,6 @@ bool Estimate(const GCloud& cloud, const Points& points, bool keepRadius, Round&
     return true;
 }
 
-class SphereDescent {
-public:
-    SphereDescent(const Points& points, bool keepRadius, Round& sphere)
-        : m_Sample(points), m_KeepRadius(keepRadius), m_Sphere(sphere) {}
-
-    void Run(Thermometer* progress) {
-        constexpr int MostIterations = 100;  // ends fits that creep on
-        bool mayEscape = !m_KeepRadius;
-        for (int i = 0; i < MostIterations; ++i) {
-            Thermometer stage(0.5, ThermoShare::OfRest, progress);
-            ThermProgress(&stage, 1).Progress(1, ProgressMode::Position);
-            double moved = 0.0;
-            const bool isBetter = Improve(moved), isExact = m_Sigma < s_AbsoluteAccuracy;
-            if (!m_Sample.IsWhole()) {
-                if (isBetter && !isExact && moved >= m_Sigma / 5.0) continue;
-                m_Sample.Grow(), m_Phase = Plain, m_Sigma = Unmeasured;
-            } else if (!isBetter) {
-                if (!std::exchange(mayEscape, false)) return;
-                Escape();
-            } else if (isExact || (i > 10 && moved < m_Sigma / 2000.0) ||
-                       (m_Phase == Leap && moved < s_AbsoluteAccuracy / (MostIterations - i))) {
-                return;
-            }
-        }
-    }
-
-private:
-    enum Phase { Leap, Plain, Remember };  // as in Extrapolation; but here a step that has turned still leaps, less far
-
-    // Goes there if the points then lie closer to the sphere.
-    bool TryCenter(const GPointDouble& centre) {
-        const Deviations deviations =
-            DeviationsFrom(centre, m_Sphere.Radius, NearMiddle * m_Sphere.Radius, m_Sample.Get());
-        const double sigma =
-            m_KeepRadius ? deviations.Rms() : std::sqrt(deviations.SquaresAboutMean() / deviations.Count);
-        if (!(deviations.Count > 0.0 && sigma < m_Sigma)) return false;
-        m_Sigma = sigma, m_Sphere.Centre = centre;
-        if (!m_KeepRadius) m_Sphere.Radius += deviations.Mean();
-        return true;
-    }
-
-    bool Improve(double& moved) {
-        const GPointDouble centre = m_Sphere.Centre;
-        m_Pairs.Clear();
-        for (const GPointDouble& p : m_Sample.Get()) {
-            const double distance = (p - centre).Length();
-            if (distance > NearMiddle * m_Sphere.Radius)
-                m_Pairs.Add(p, centre + (p - centre) * (m_Sphere.Radius / distance));
-        }
-        if (m_Pairs.Feet.empty()) return false;
-        const Matrix3x4 motion = m_Pairs.Align(!m_KeepRadius);
-        const GVector3 shift = motion * centre - centre;
-
-        double factor = 1.0;
-        if (const double length = shift.Length(), before = m_Remembered.Length();
-            m_Phase == Leap && length > 0.0 && before > 0.0 && length != before) {
-            factor = Dot(shift, m_Remembered) / (length * (before - length));
-            if (factor < 1.0) factor = 1.0, m_Phase = Remember;
-        }
-        bool isBetter = false;
-        for (; factor > 0.500001; factor /= 2.0) {
-            if (factor < 1.0) m_Phase = Plain;
-            isBetter = TryCenter(centre + factor * shift);
-            if (isBetter) break;
-        }
-        if (isBetter && m_Phase == Remember) m_Remembered = factor * shift;
-        m_Phase = Phase((m_Phase + 1) % 3);
-        moved = factor * std::max(shift.Length(), (motion * m_Pairs.Feet.back() - m_Pairs.Feet.back()).Length());
-        return isBetter;
-    }
-
-    // On a cap, alignments hardly move the centre towards the points or away from them: so that line is searched.
-    void Escape() {
-        constexpr int MostSweeps = 100;  // on flat points the centre would flee for ever
-        const auto add = [&](GVector3& sum, const GPointDouble& p) { sum += p - m_Sphere.Centre; };
-        const GVector3 towards = SumOver<GVector3>(m_Sample.Get(), add).Normalized();
-        bool hasMoved = true;
-        for (int sweep = 0; hasMoved && sweep < MostSweeps; ++sweep) {
-            hasMoved = false;
-            for (double step : {-s_AbsoluteAccuracy, s_AbsoluteAccuracy}) {
-                for (; TryCenter(m_Sphere.Centre + step * towards); step *= 2.0) hasMoved = true;
-            }
-        }
-    }
-
-    Sample m_Sample;
-    Pairs m_Pairs;
-    bool m_KeepRadius;
-    Round& m_Sphere;
-    double m_Sigma = Unmeasured;
-    Phase m_Phase = Plain;
-    GVector3 m_Remembered;
-};
-
 Residual ResidualTo(const GPointDouble& centre, const double& radius) {
     return [&](const GPointDouble& p) {
         const double distance = (p - centre).Length();
@@ -169,12 +74,10 @@ int GCloud::BestSphere(GPointDouble& centre, double& radius, unsigned flags, Lin
     } else {
         Round sphere{centre, GVector3::ZDir, radius};
         if (!Estimate(*this, points, keepRadius, sphere)) return 1;
-        Advance(progress, 0.2);
-        Thermometer stage(0.6, progress);
-        SphereDescent(Sample(points, AlignedPoints).Get(), keepRadius, sphere).Run(&stage);
         if (!Settle(sphere, RoundKind::Sphere, KeptAxis | (keepRadius ? KeptRadius : 0u), points, GetMaxDimension(),
                     progress))
             return 1;
+        Advance(progress, 0.8);
         const Deviations deviations = DeviationsFrom(sphere.Centre, sphere.Radius, NearMiddle * sphere.Radius, points);
         if (deviations.Count == 0.0) return 1;  // all in one spot
         centre = sphere.Centre, radius = sphere.Radius;
