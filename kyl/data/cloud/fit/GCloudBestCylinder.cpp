@@ -1,6 +1,6 @@
-// The cylinder nearest to the points. Alignments only find the axis from nearby, so several candidates start side by
-// side: along the directions in which the points spread, and along those of the world. Candidates that fall far behind
-// the best one, or run into it, are dropped. With its direction kept, a cylinder is just a circle.
+// The cylinder nearest to the points. Steps of Gauss and Newton only find the axis from nearby, so there are several
+// starts: along the directions in which the points spread, and along those of the world. With its direction kept, a
+// cylinder is just a circle.
 #include "kyl/data/cloud/fit/BestShapes_internal.h"
 #include "kyl/data/cloud/fit/Fitting_internal.h"
 #include "kyl/data/cloud/fit/iS3_BestCylinder.h"
@@ -18,8 +18,6 @@ using Math::Extraction::Circle3Points3D;
 namespace {
 
 using Flag = GCloud::CylinderFit;
-constexpr int MostIterations = 1000;   // ends fits that creep on
-constexpr int AlignedIterations = 40;  // a candidate that still runs after so many only creeps along its valley
 
 unsigned KeptBy(unsigned flags) {
     return (flags & Flag::KeepPoint ? KeptCenter : 0u) | (flags & Flag::KeepRadius ? KeptRadius : 0u);
@@ -91,104 +89,31 @@ std::vector<Round> FindStarts(const GCloud& cloud, const Points& points, unsigne
     return starts;
 }
 
-// ---- The race
-
-class Candidate {
-public:
-    Candidate(const Round& start, const Points& points, unsigned flags)
-        : Cylinder(start), m_Descent(points), m_Flags(flags) {}
-
-    void Step(int iteration, double extent) {
-        const Round from = Cylinder;
-        const Matrix3x4 motion = Align();
-        const GVector3 shift = m_Flags & Flag::KeepPoint ? GVector3() : motion * from.Centre - from.Centre;
-        const GVector3 tipShift = shift + (motion * from.Axis - from.Axis) * extent;  // of the point that far along
-        double moved = 0.0;
-        const bool isBetter = m_Descent.Steps.Take(shift, tipShift, [&](double factor) {
-            Round next{from.Centre + factor * shift, (from.Axis * extent + factor * (tipShift - shift)).Normalized(),
-                       from.Radius};
-            const auto [error, count] = ComputeCylinderRadius(next);
-            if (!(error < m_Descent.Error)) return false;
-            Cylinder = next, m_Descent.Error = error, Rms = std::sqrt(error / count);
-            moved = factor * std::max(shift.Length(), tipShift.Length());
-            return true;
-        });
-
-        if (!isBetter) {
-            IsRunning = m_Descent.Refine();
-        } else if (!m_Descent.Sampled.IsWhole()) {
-            if (Descent::IsSampleSpent(iteration, moved, Rms)) m_Descent.Refine();
-        } else {
-            const bool hasStopped =
-                m_Descent.Steps.IsLeapNext() && moved < s_AbsoluteAccuracy / (MostIterations - iteration);
-            IsRunning = !hasStopped && Rms >= s_AbsoluteAccuracy;
-        }
-    }
-
-    // Goes the rest of its way at once, on a sample, unless that ends in a plane or suits the other points less.
-    void Finish(const Points& points, double extent) {
-        Rms = DeviationsFrom(Cylinder, points, false).Rms();
-        Round settled = Cylinder;
-        if (!Settle(settled, RoundKind::Cylinder, KeptBy(m_Flags), Sample(points).Get(), extent)) return;
-        if (const double rms = DeviationsFrom(settled, points, false).Rms(); rms < Rms) Cylinder = settled, Rms = rms;
-    }
-
+struct Candidate {
     Round Cylinder;
     double Rms = Unmeasured;
-    bool IsRunning = true;
-
-private:
-    // Gives the cylinder the mean distance of the sample as its radius, unless that is kept. Returns the sum of the
-    // square deviations, and their number.
-    std::pair<double, double> ComputeCylinderRadius(Round& cylinder) const {
-        Deviations deviations = DeviationsFrom(cylinder, m_Descent.Sampled.Get());
-        if (deviations.Count < 4.0) deviations = DeviationsFrom(cylinder, m_Descent.Sampled.Get(), false);
-        if (m_Flags & Flag::KeepRadius) return {deviations.Squares, deviations.Count};
-        cylinder.Radius += deviations.Mean();
-        return {deviations.SquaresAboutMean(), deviations.Count};
-    }
-
-    Matrix3x4 Align() {
-        Round cylinder = Cylinder;
-        if (m_Descent.Error == Unmeasured) ComputeCylinderRadius(cylinder);
-        m_Descent.Paired.Clear();
-        for (const GPointDouble& p : m_Descent.Sampled.Get()) {
-            const GVector3 spoke = PartAcross(p - cylinder.Centre, cylinder.Axis);
-            if (spoke.SquareLength() <= NearCenter * cylinder.Radius * cylinder.Radius) continue;
-            m_Descent.Paired.Add(p, FootOf(p, cylinder));
-        }
-        return m_Descent.Paired.Align(false);
-    }
-
-    Descent m_Descent;
-    unsigned m_Flags;
 };
 
-Round Race(const std::vector<Round>& starts, const Points& points, unsigned flags, double extent,
-           Thermometer* progress) {
+Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned flags, double extent,
+               Thermometer* progress) {
+    // On a sample. What ends in a plane, or suits the other points less, stays as it began.
+    const auto settle = [&](Candidate& candidate) {
+        candidate.Rms = DeviationsFrom(candidate.Cylinder, points, false).Rms();
+        Round settled = candidate.Cylinder;
+        if (!Settle(settled, RoundKind::Cylinder, KeptBy(flags), Sample(points).Get(), extent)) return;
+        const double rms = DeviationsFrom(settled, points, false).Rms();
+        if (rms < candidate.Rms) candidate = {settled, rms};
+    };
     std::vector<Candidate> candidates;
-    for (const Round& start : starts) candidates.emplace_back(start, points, flags);
-    ThermProgress finished(progress, double(starts.size()));
-    for (int i = 0; i < AlignedIterations; ++i) {
-        Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(candidates, 1),
-                                                [&](Candidate& candidate) {
-                                                    if (candidate.IsRunning) candidate.Step(i, extent);
-                                                });
-        if (i > 2) DropLosers(candidates, [](const Candidate& candidate) { return candidate.Cylinder.Axis; });
-        const auto running = std::count_if(candidates.begin(), candidates.end(), std::mem_fn(&Candidate::IsRunning));
-        finished.Progress(double(starts.size()) - double(running), ProgressMode::Position);
-        if (running == 0) break;
-    }
+    for (const Round& start : starts) candidates.push_back({start});
+    Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(candidates, 1), settle, progress);
     if (!(flags & Flag::FromDirection)) {
         // A low band of a wall nearly fits a cylinder that leans as far the other way.
         const GVector3& flattest = starts[0].Axis;
         Round other = Leader(candidates).Cylinder;
         other.Axis -= 2.0 * Dot(other.Axis, flattest) * flattest;
         if (Dot(other.Axis, Leader(candidates).Cylinder.Axis) < 0.0) other.Axis = -other.Axis;
-        candidates.emplace_back(other, points, flags);
-    }
-    if (std::ranges::any_of(candidates, &Candidate::IsRunning)) {
-        for (Candidate& candidate : candidates) candidate.Finish(points, extent);
+        settle(candidates.emplace_back(other));
     }
     // A single ring of points lies in a plane too, and so on a huge cylinder: that only wins by a clear margin.
     constexpr double Huge = 10.0, Margin = 2.0;  // times the extent, and times the deviation
@@ -198,7 +123,7 @@ Round Race(const std::vector<Round>& starts, const Points& points, unsigned flag
     return Leader(candidates).Cylinder;
 }
 
-// A refit starts from the cylinder of nearly the same points. It needs no alignments, which would creep the last way.
+// A refit starts from the cylinder of nearly the same points. It needs no other starts.
 enum class Start { Search, Refit };
 
 bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Start start, Round& cylinder,
@@ -217,7 +142,7 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
         const std::vector<Round> starts = FindStarts(cloud, aligned.Get(), flags, cylinder);
         Advance(progress, 0.05);
         Thermometer stage(0.8, progress);
-        cylinder = Race(starts, aligned.Get(), flags, extent, &stage);
+        cylinder = FindBest(starts, aligned.Get(), flags, extent, &stage);
     }
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))
