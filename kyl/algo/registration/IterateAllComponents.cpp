@@ -384,11 +384,6 @@ public:
             }
         }
     }
-    std::size_t Count() const {
-        std::size_t count = 0;
-        for (const Overlap& o : m_Overlaps) count += o.Points.size();
-        return count;
-    }
     std::vector<Matrix3x4> BestMotions(std::span<const Matrix3x4> sinceStart, Reach& reach) const {
         std::vector<PointsOnPlanes> contacts;
         for (const Overlap& o : m_Overlaps)
@@ -420,10 +415,8 @@ OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitC
     return samples;
 }
 
-// False when components slide off each other, as may happen where few points overlap. Then all are back in place. The
-// starts are those of the whole fit.
-bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts, Thermometer* gauge) {
-    constexpr double LeastShare = 0.8;  // of the pairs at the start
+// The starts are those of the whole fit.
+void SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts, Thermometer* gauge) {
     const std::vector<std::size_t> bodies = BodyOfEach(context);
     std::vector<Matrix3x4> sinceStart(std::ranges::max(bodies) + 1);
     for (std::size_t body = 1; body < sinceStart.size(); ++body) {
@@ -433,10 +426,8 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
     }
     std::size_t divisor = FirstSlidingDivisor;
     std::vector<OwnSamples> samples;  // they stay the same until more are asked for
-    double countAtFirst = 0.0;        // of these samples
     Reach reach;
     Settling settling;
-    for (BestFitComponent& component : context.m_Records) component.m_SavedMatrix = component.Placement();
     for (int pass = 0; pass < PassLimit; ++pass) {
         if (samples.empty())
             for (const BestFitComponent& component : context.m_Records)
@@ -455,12 +446,6 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
             distance = std::max(distance, component.m_Statistics.Mean);
             isDense &= own.IsComplete;
         }
-        const double count = double(pairs.Count());
-        if (countAtFirst == 0.0) countAtFirst = count;
-        if (count < LeastShare * countAtFirst) {
-            for (BestFitComponent& component : context.m_Records) component.Place(component.m_SavedMatrix);
-            return false;
-        }
         const std::vector<Matrix3x4> motions = pairs.BestMotions(sinceStart, reach);
         assert(motions.size() == sinceStart.size() && motions[0] == Matrix3x4());
         for (BestFitComponent& component : context.m_Records)
@@ -468,13 +453,11 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
         for (std::size_t body = 1; body < motions.size(); ++body) sinceStart[body] = motions[body] * sinceStart[body];
 
         if (!settling.IsSettled(reach) && distance >= context.GoodEnoughDistance()) continue;
-        if (isDense) return true;
+        if (isDense) return;
         divisor *= SlidingGrowth;
         samples.clear();
-        countAtFirst = 0.0;
         settling.Restart();
     }
-    return true;
 }
 
 }  // namespace
@@ -491,9 +474,10 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     MergeLeaves(ioContext, groups, merging);
     MergeOverlappingGroups(ioContext, groups, merging);
     Thermometer* const last = progress.Next();
-    const bool maySlide =
-        ioContext.MaySlide() && std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals);
-    if (!maySlide || !SlideTogether(ioContext, starts, last)) Relax(ioContext, last);
+    if (ioContext.MaySlide() && std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals))
+        SlideTogether(ioContext, starts, last);
+    else
+        Relax(ioContext, last);
     return true;
 }
 
