@@ -77,7 +77,7 @@ ConeFitParameters Moved(ConeFitParameters cone, const Equations::Vector& step) {
 }
 
 ConeFitParameters IterateConeFit(const Points& points, ConeFitParameters cone) {
-    constexpr int MostRounds = 3;     // no reason known
+    constexpr int MostRounds = 3;     // through few points, one cone in 400 takes more than one
     constexpr double Exact = 1e-20;   // a sum of squares that rounding alone leaves
     constexpr double Settled = 1e-4;  // what the next step promises, against the sum of squares
     const auto linearise = [&](const ConeFitParameters& at) { return BuildConeNormalEquations(points, at); };

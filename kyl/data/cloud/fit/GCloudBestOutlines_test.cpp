@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/Random.h"
@@ -116,6 +118,23 @@ TEST(GCloudBestOutlines, KeptSizesTellWhereAnEndLiesThatWasntScanned) {
             ASSERT_EQ(fit.Fit(kind, cloud, ForceLength | ForceWidth), 0);
             EXPECT_LT((fit.Centre - bench.Centre()).Length(), 1e-3 * unit);
         }
+    }
+}
+
+TEST(GCloudBestOutlines, AQuarterOfASlotIsFittedHoweverItIsTurned) {
+    const GVector3 x = GVector3(1.0, 1.0, 1.0).Normalized(), y = GVector3::FindOrthogonal(x), z = Cross(x, y);
+    for (int step = 0; step < 12; ++step) {
+        SCOPED_TRACE(step);
+        const double tilt = step * std::numbers::pi / 6.0;
+        std::vector<GPointDouble> points;
+        for (int i = 0; i <= 10; ++i) {
+            const double turn = i * std::numbers::pi / 20.0;
+            points.push_back(GPointDouble() + 10.0 * std::sin(turn) * x +
+                             10.0 * std::cos(turn) * (std::cos(tilt) * y + std::sin(tilt) * z));
+        }
+        Fitted slot;
+        ASSERT_EQ(slot.Fit(Kind::RoundSlot, From(points)), 0);
+        EXPECT_NEAR(slot.Width, 20.0, 0.01);
     }
 }
 

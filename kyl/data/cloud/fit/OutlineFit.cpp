@@ -48,7 +48,7 @@ bool LieOnOneLine(const Points& points, const GVector3& normal, double squares) 
 }
 
 bool HasNoEnd(const GeneralSlotData& shape, const Forced& forced, const GCloud& cloud) {
-    const double most = 2.0 * cloud.GetMaxDimension();
+    const double most = 2.0 * (cloud.GetUpperPoint() - cloud.GetLowerPoint()).Length();  // however it is turned
     return (!forced.Length && shape.length > most) || (!forced.Width && shape.width > most);
 }
 
