@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 #include "kyl/algo/deformation/reduction/ReduceMultiline.h"
 #include "kyl/algo/extraction/line/ExtractLineEngine.h"
@@ -61,7 +60,7 @@ bool ValidateLinePieces(const std::vector<FLine>& pieces, const PointCloud& full
 }
 
 // A line there that is much longer than the piece shows that the polyline has cut a corner of it; unless it goes on
-// along the polylines, of which this one is the last: where a cable sags, or another part of it was found before.
+// along this polyline or one found before: where a cable sags, or comes in parts.
 bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, const std::vector<PolylineTree>& polylines,
                        double radius, double maxDeviation) {
     const ExtractLineFromCloud::Input input{cloud, piece.Center, radius, radius};
@@ -73,13 +72,11 @@ bool IsSegmentStraight(const PointCloud& cloud, const FLine& piece, const std::v
     if (!(drift * piece.Length < maxDeviation)) return false;
     if (found.Length < piece.Length + 4.0 * radius) return true;
 
-    const auto isNearAny = [&](std::span<const PolylineTree> lines, const GPointDouble& p) {
+    const auto isNearAny = [&](const GPointDouble& p) {
         return std::ranges::any_of(
-            lines, [&](const PolylineTree& line) { return line.FindNearest(p, radius * radius).has_value(); });
+            polylines, [&](const PolylineTree& line) { return line.FindNearest(p, radius * radius).has_value(); });
     };
-    const std::span<const PolylineTree> all(polylines), before = all.first(all.size() - 1);
-    const bool isLeftover = isNearAny(before, piece.Center);  // of points beside a line that has taken most of them
-    return !isLeftover && isNearAny(all, found.GetStart()) && isNearAny(all, found.GetEnd());
+    return isNearAny(found.GetStart()) && isNearAny(found.GetEnd());
 }
 
 // Simplifies the polyline, and may take points that are no line out of the search. The polylines are those found
