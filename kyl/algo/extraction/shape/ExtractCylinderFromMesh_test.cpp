@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <numbers>
 
 #include "kyl/math/Matrix3x4.h"
@@ -100,6 +102,20 @@ TEST(ExtractCylinderFromMesh, FindsANoisyRoundingFromNearlyAnyOfItsTriangles) {
             Extract::Compute({.Mesh = rounding, .SeedPoints = {seed}, .Tolerance = 0.05}).ExitCode != Code::Success;
     }
     EXPECT_LE(missed, 3);  // of 150
+}
+
+// The first patch mustn't reach into the faces.
+TEST(ExtractCylinderFromMesh, FindsARoundedEdgeBetweenFlatFaces) {
+    constexpr double Radius = 2.0;
+    const Mesh edge(Shapes::Patch(24, 20, [&](double u, double v) {
+        const double step = 24.0 * u, turn = std::clamp(step - 6.0, 0.0, 12.0) * std::numbers::pi / 24.0;
+        return GPointDouble(Radius * std::sin(turn) - 2.0 * std::max(6.0 - step, 0.0), 20.0 * v,
+                            Radius * std::cos(turn) - 2.0 * std::max(step - 18.0, 0.0));
+    }));
+    const std::vector<GPointDouble> middle{{Radius * std::sqrt(0.5), 10.3, Radius * std::sqrt(0.5)}};
+    const auto [output, code] = Extract::Compute({.Mesh = edge, .SeedPoints = middle, .Tolerance = 0.006});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_NEAR(output.Cylinder.Radius, Radius, 1e-6);
 }
 
 TEST(ExtractCylinderFromMesh, Refusals) {
