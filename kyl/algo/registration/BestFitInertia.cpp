@@ -27,9 +27,8 @@ PointCloud WorkingCloudOf(const Data::GComp& component) {
     if (const auto* const cloud = dynamic_cast<const GCloud*>(&component)) {
         working.Convert() = *cloud;
     } else if (const auto* const mesh = dynamic_cast<const GPolyhedron*>(&component)) {
-        GPointDouble low, high;
-        const bool isCoarse = mesh->Vertices.size() < FewestVertices && mesh->GetBoundingBox(low, high, 1) == 0;
-        AddSamples(*mesh, isCoarse ? (high - low).MaxAbs() / CellsAlong : 0.0, working.Convert());
+        const bool isCoarse = mesh->Vertices.size() < FewestVertices;
+        AddSamples(*mesh, isCoarse ? BoxOfTriangles(*mesh).GetMaxDimension() / CellsAlong : 0.0, working.Convert());
     }
     if (working.GetPointCount() > PointBudget) working.Convert().Reduce(PointBudget, nullptr);
     return working;

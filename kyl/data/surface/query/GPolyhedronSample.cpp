@@ -84,14 +84,18 @@ SurfaceSamples SampleSurface(const GPolyhedron& mesh, double step, int options, 
 }
 
 std::vector<const MeshVertex*> VerticesAtDifferentPlaces(const GPolyhedron& mesh) {
-    std::vector<GPointDouble> places;
-    places.reserve(mesh.Vertices.size());
-    for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
-    const std::vector<bool> areRepeats = Partition::FindRepeats(places, Math::Utility::s_AbsoluteAccuracy);
     std::vector<const MeshVertex*> vertices;
-    vertices.reserve(places.size());
-    for (const MeshVertex* const v : mesh.Vertices)
-        if (!areRepeats[v->TableIndex]) vertices.push_back(v);
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : mesh.Vertices) {
+        if (!v->TriUsing && !mesh.Triangles.empty()) continue;  // left by a part that was deleted
+        vertices.push_back(v);
+        places.push_back(v->Position);
+    }
+    const std::vector<bool> areRepeats = Partition::FindRepeats(places, Math::Utility::s_AbsoluteAccuracy);
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < vertices.size(); ++i)
+        if (!areRepeats[i]) vertices[count++] = vertices[i];
+    vertices.resize(count);
     return vertices;
 }
 

@@ -5,6 +5,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -29,6 +30,13 @@ TEST(GPolyhedronSample, WithoutAStepGivesEachPlaceOfAVertexOnce) {
     EXPECT_TRUE(SamplesOf(GPolyhedron(), 0.1).empty());
     EXPECT_TRUE(SamplesOf(apart, 0.0, 0, 5).empty());  // more vertices than allowed
     EXPECT_EQ(SamplesOf(apart, 0.0, 0, 6).size(), 4u);
+}
+
+TEST(GPolyhedronSample, GivesNothingOfADeletedPart) {
+    Mesh mesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {5, 0, 0}, {6, 0, 0}, {5, 1, 0}}, {0, 1, 2, 3, 4, 5});
+    mesh.DeleteTriangles({1});
+    for (const GPointDouble& p : SamplesOf(mesh.Convert(), 0.3)) EXPECT_LT(p.x, 2.0);
+    EXPECT_EQ(SamplesOf(mesh.Convert(), 0.0).size(), 3u);
 }
 
 TEST(GPolyhedronSample, CoversASurfaceFarFromTheOrigin) {

@@ -35,7 +35,7 @@ struct SurfaceSamples {
 SurfaceSamples SampleSurface(const GPolyhedron& mesh, double step, int options, unsigned maximumCount,
                              Thermometer* gauge, const std::vector<GPointDouble>& known);
 
-// The vertices of a mesh, but of those at one place only the first.
+// The vertices of a mesh's triangles, or all if it has none; but of those at one place only the first.
 std::vector<const MeshVertex*> VerticesAtDifferentPlaces(const GPolyhedron& mesh);
 
 }  // namespace kyl::Data::Surface
