@@ -213,7 +213,8 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
         return trial;
     };
     Trial best = tryOn(deck.IsSample ? deck.All : PointsOf(usual));
-    const double clearlyLess = ShareByChance(deck, fit.FitsAny, 1.0) * best.Squares;
+    // The ways have most of their points in common: as trials show, about the cube root of their number counts.
+    const double clearlyLess = std::cbrt(ShareByChance(deck, fit.FitsAny, 1.0)) * best.Squares;
     bool isBetter = deck.IsSample;  // which may hold no stray, where all points have led astray
     const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;
     const Plan plan(deck.All.size(), std::size_t(std::ceil(share)), fit.FitsAny + 1);

@@ -144,6 +144,27 @@ TEST(Rejection, KeepsTheCylinderOfADozenCleanPoints) {
     }
 }
 
+// Wrong cylinders that keep one of the two strays have only some four times the sum of squares.
+TEST(Rejection, FindsTheStraysBesideALowBand) {
+    int wrong = 0;
+    for (unsigned seed = 1; seed <= 100; ++seed) {
+        Bench bench(seed);
+        PointCloud cloud = bench.Scan(Pipe(2.0, 0.2), 10, 0.01);
+        const auto deviationWithout = [&](unsigned strays) {
+            GPointDouble first, second;
+            double radius = 0.0, most = 0.0, rms = 0.0;
+            cloud.Convert().BestCylinder(strays, 0, first, second, radius, most, rms, nullptr, nullptr, nullptr,
+                                         nullptr);
+            return rms;
+        };
+        const double expected = deviationWithout(0);
+        for (const double angle : {seed + 0.0, seed + 0.1})
+            cloud.AddPoint(bench.At(2.4 * std::cos(angle), 2.4 * std::sin(angle), 0.5 * std::sin(2.0 * seed)));
+        wrong += deviationWithout(2) > 1.05 * expected;
+    }
+    EXPECT_LE(wrong, 3);
+}
+
 // Hardly one of 25 draws of 8 points is free of them.
 TEST(Rejection, LeavesAWallAsideThatHoldsThreeTenthsOfThePoints) {
     int right = 0;
