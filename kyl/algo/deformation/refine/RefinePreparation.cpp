@@ -4,17 +4,13 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <numeric>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
 #include "kyl/data/cloud/GCloud.h"
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFeet_internal.h"
-#include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/Scalars_internal.h"
-#include "kyl/partition/segment/CapsuleTree_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/ScatterBits_internal.h"
@@ -24,44 +20,6 @@ namespace {
 
 // Where vertices come unselected, these are to stay: new ones have no part in that.
 bool AreAllSelected(const Mesh& mesh) { return mesh.CountSelectedVertices() == mesh.GetVertexCount(); }
-
-// Many files have open seams: beside each free edge, others run back. They are no borders.
-bool HasOnlySeams(const Mesh& mesh, const Thermometer* onlyForStop) {
-    constexpr double Narrow = 1e-3, HardlyAny = 0.02;  // the width of a seam, and the length of borders, by the size
-    const double size = mesh.ComputeMaxDimension();
-    struct Edge {
-        GPointDouble Start, End;
-    };
-    std::vector<Edge> edges;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k)
-            if (!t->Neighbor[k]) edges.push_back({t->Corner(k), t->Corner(Data::Primitive::NextCorner(k))});
-    std::vector<std::uint32_t> indices(edges.size());
-    std::iota(indices.begin(), indices.end(), 0u);
-    const Data::Surface::Details::BoxTree tree(
-        indices,
-        [&](std::uint32_t i) {
-            GBBox box;
-            box.Update(edges[i].Start);
-            box.Update(edges[i].End);
-            return box;
-        },
-        onlyForStop);
-    double border = 0.0;
-    for (const Edge& edge : edges) {
-        ThrowIfStopped(onlyForStop);
-        if (border > HardlyAny * size) return false;
-        const GPointDouble middle = edge.Start + 0.5 * (edge.End - edge.Start);
-        const auto runsBack = [&](std::uint32_t i) {
-            return Dot(edges[i].End - edges[i].Start, edge.End - edge.Start) < 0.0 &&
-                   Partition::Segment::CapsuleTree::SquareDistance(middle, edges[i].Start, edges[i].End) <=
-                       Narrow * Narrow * size * size;
-        };
-        const GBBox around = Data::Surface::Details::Widened({middle, middle}, Narrow * size);
-        if (!tree.MeetsAny(around, runsBack)) border += (edge.End - edge.Start).Length();
-    }
-    return border <= HardlyAny * size;
-}
 
 }  // namespace
 
@@ -164,8 +122,6 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
             }
         return isMet && isMissed;
     };
-    const bool maySplitBorders =
-        settings.Borders != KylRefine::FixedBorders || HasOnlySeams(mesh, settings.ProgressBar);
     bool isAnySplit = false;
     for (int i = 0; i < MostHalvings; ++i) {
         ThrowIfStopped(settings.ProgressBar);
@@ -176,9 +132,10 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
         const std::uint32_t before = mesh.GetTriangleCount();
         const auto count = double(std::ranges::count(isWanted, true));
         if (count == 0.0 || before + MostOfEach * count > settings.MaxTriangles) break;
-        RemeshInternal::SplitEdgesOf(std::vector<bool>(isWanted.begin(), isWanted.end()),
-                                     {.SquaredEdgeLength = longest * longest, .ProcessBorderEdges = maySplitBorders},
-                                     mesh);
+        RemeshInternal::SplitEdgesOf(
+            std::vector<bool>(isWanted.begin(), isWanted.end()),
+            {.SquaredEdgeLength = longest * longest, .ProcessBorderEdges = settings.Borders != KylRefine::FixedBorders},
+            mesh);
         if (mesh.GetTriangleCount() == before) break;
         isAnySplit = true;
     }

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <set>
@@ -343,6 +344,33 @@ TYPED_TEST(RefineRounds, WhatWasNotScannedStaysBesideADent) {
         std::erase_if(others, [](const GPointDouble& p) { return p.x < 60; });
         EXPECT_LT(FarthestFrom(mesh, others), 0.1);
     }
+}
+
+// As files have them: two borders that lie on each other.
+TYPED_TEST(RefineRounds, AnOpenSeamIsNotTorn) {
+    Mesh ball = Shapes::Sphere(0);
+    const auto isRight = [](const Triangle& t) { return t.Corner(0).x + t.Corner(1).x + t.Corner(2).x > 0.1; };
+    for (Triangle* const t : ball.GetTriangles())
+        for (Triangle*& n : t->Neighbor)
+            if (n && isRight(*t) != isRight(*n)) n = nullptr;
+    Clouds::Points points;
+    for (const Triangle* const t : ball.GetTriangles())
+        for (int i = 0; i <= 20; ++i)
+            for (int k = 0; i + k <= 20; ++k) {
+                const GPointDouble p =
+                    t->Corner(0) + 0.05 * i * (t->Corner(1) - t->Corner(0)) + 0.05 * k * (t->Corner(2) - t->Corner(0));
+                if (p.x > 0.0) points.push_back(p + 0.01 * std::sin(6.0 * p.y) * t->GetNormal(1));
+            }
+    const Mesh mesh = this->Refined(
+        ball.Clone(), {.Cloud = Clouds::From(points), .DeviationError = 0.002, .DistanceWrongPoint = 0.06});
+    EXPECT_GT(mesh.GetTriangleCount(), 100u);
+    std::set<std::array<double, 6>> free;
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &a = t->Corner(k), &b = t->Corner((k + 1) % 3);
+            if (!t->Neighbor[k]) free.insert({a.x, a.y, a.z, b.x, b.y, b.z});
+        }
+    for (const auto& [x, y, z, u, v, w] : free) EXPECT_TRUE(free.contains({u, v, w, x, y, z}));
 }
 
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
