@@ -216,7 +216,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     Remesh::Input input = iParam;
     const KeptEdges kept = FindKeptEdges(mesh, iParam, length, preparing);
-    CollapseRules rules{.CoarsenSharpLines = kept.AreOnlyCreases};
+    CollapseRules rules{.AvoidLongEdges = true, .CoarsenSharpLines = kept.AreOnlyCreases};
     if (iParam.Adaptive) rules.MostSag = iParam.Tolerance;
     input.PreserveSharpEdges = !kept.All.empty();
     if (input.PreserveSharpEdges) {
@@ -237,13 +237,13 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
         constexpr double WeightOfFirst = 3.0;
         const double share = i == 0 ? WeightOfFirst / (WeightOfFirst + iterations - 1.0) : 1.0 / (iterations - i);
         Thermometer iteration(share, ThermoShare::OfRest, iterating);
-        rules.AvoidLongEdges = i > least;  // before, many grids could lose no edge at all
+        rules.LoosenGrids = i <= least;
         const auto splitCount = Iterate(mesh, input, length, reference, rules, &iteration);
         if (!splitCount) {
             DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);
             return ExitCode::BadTopology;
         }
-        constexpr double Hardly = 0.02;  // of the triangles
+        constexpr double Hardly = 0.03;  // of the triangles
         const double count = mesh.GetTriangleCount(), change = std::abs(count - std::exchange(lastCount, count));
         if (input.PreserveSharpEdges && i > least && std::max<double>(change, *splitCount) <= Hardly * count) break;
     }

@@ -244,11 +244,14 @@ private:
         m_Mesh.Convert().DeleteVertex(a);
     }
 
-    // Whether an edge comes to be so long that it will be split again, and so on for ever.
+    // Whether an edge comes to be so long that it will be split again, and so on for ever. In a grid of rectangles each
+    // collapse makes edges that are up to twice as long as the short ones.
     bool MakesLongEdge(MeshVertex* a, MeshVertex* b, const GPointDouble& target) const {
-        constexpr double Long = SplitAbove / CollapseBelow;  // of the longest short edge
+        const bool mustLoosen = m_Rules.LoosenGrids && target != b->Position;
+        const double longest = mustLoosen ? 2.0 : SplitAbove / CollapseBelow;  // of the longest short edge
         const auto isLong = [&](const GPointDouble& from, MeshVertex* to) {
-            return (to->Position - from).SquareLength() > Long * Long * SquaredLimit(m_Param, b, to, CollapseBelow);
+            return (to->Position - from).SquareLength() >
+                   longest * longest * SquaredLimit(m_Param, b, to, CollapseBelow);
         };
         return std::ranges::any_of(m_Around, [&](const Triangle* t) {
             const MeshVertex* const own = Holds(t, a) ? a : b;

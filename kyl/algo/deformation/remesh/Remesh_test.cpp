@@ -225,12 +225,21 @@ TEST(Remesh, HardlyAnyEdgeOfABlockIsTooLong) {
     }
 }
 
-// Every collapse in such a grid makes a long edge.
-TEST(Remesh, AGridOfRectanglesGetsEven) {
-    const Mesh grid = Shapes::Mapped(Shapes::Sheet(40, 40),
-                                     [](const GPointDouble& p) { return GPointDouble(0.6 * p.x, 1.15 * p.y, 0.0); });
-    const Mesh mesh = Remeshed(grid, {.RemeshOnFreeEdges = true, .TargetEdgeLength = 1.0});
-    EXPECT_GT(ShareOfEdgesBetween(mesh, 0.75, 1.34), 0.95);
+// Every collapse in such grids makes a long edge.
+TEST(Remesh, GridsOfRectanglesGetEven) {
+    for (const auto& [width, height] : {std::pair(0.6, 1.15), std::pair(0.74, 1.05)}) {
+        const Mesh grid = Shapes::Mapped(
+            Shapes::Sheet(40, 40), [&](const GPointDouble& p) { return GPointDouble(width * p.x, height * p.y, 0.0); });
+        const Mesh mesh = Remeshed(grid, {.RemeshOnFreeEdges = true, .TargetEdgeLength = 1.0});
+        EXPECT_GT(ShareOfEdgesBetween(mesh, 0.75, 1.34), 0.95) << width;
+    }
+}
+
+// Else the next iteration has to split them.
+TEST(Remesh, TheFirstCollapsesMakeFewLongEdges) {
+    const Mesh mesh = Remeshed(Shapes::Sheet(60, 60), {.TargetEdgeLength = 3.0, .Iterations = 1});
+    EXPECT_LT(mesh.GetTriangleCount(), 1000u);
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 0.0, 4.02), 0.88);
 }
 
 TEST(Remesh, BetweenSharpEdgesItComesToRest) {
