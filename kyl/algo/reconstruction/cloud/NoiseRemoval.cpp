@@ -345,19 +345,21 @@ private:
     GVector3 WayBesideEdge(std::size_t i, const std::vector<Spot>& spots, KNNResultSet& found) const {
         constexpr unsigned Around = 48;
         constexpr double Farthest = 4.0;  // in deviations
+        constexpr unsigned Fewest = 6;    // a stray may lie near a few surfaces that are wrong
         found.Init(Around);
         m_Neighbours.Find(i, found);
         GVector3 sum;
         double weights = 0.0;
+        unsigned votes = 0;
         for (const KNNResult& n : found.GetResults()) {
             const Spot& spot = spots[n.Index];
             if (!spot.IsCertain) continue;
             const double height = Dot(spot.Position - m_Measured[i], spot.Normal);
             if (std::abs(height) >= Farthest * m_Deviation) continue;
             const double weight = Nearness(height * height, std::pow(Farthest * m_Deviation, 2));
-            sum += spot.Normal * (weight * height), weights += weight;
+            sum += spot.Normal * (weight * height), weights += weight, ++votes;
         }
-        if (weights > 0.0) return sum / weights;
+        if (votes >= Fewest) return sum / weights;
         // The detail between edges, and the sides of thin walls, would be flattened. Only strays come back.
         const GVector3 way = spots[i].Position - m_Measured[i];
         const double spacing = std::sqrt(found.GetResults().back().SquareDistance * std::numbers::pi / Around);

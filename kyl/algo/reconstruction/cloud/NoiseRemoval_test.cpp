@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "kyl/testing/Random.h"
+#include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -40,6 +41,24 @@ TEST(NoiseRemoval, LowScannersTellTheSides) {
         for (std::size_t i = 0; i < heights.size(); ++i) squares += std::pow(smooth.GetPoint(i).z - heights[i], 2);
         EXPECT_LT(std::sqrt(squares / double(heights.size())), left * noise);
     }
+}
+
+// One point in fifty lies two to three and a half point distances off a ball.
+TEST(NoiseRemoval, StraysComeBack) {
+    constexpr double noise = 0.3, radius = 30.0;
+    constexpr std::size_t step = 50;
+    Testing::Random random;
+    PointCloud cloud;
+    for (const GPointDouble& p : Testing::SurfacePoints::Sphere(11300, radius)) {
+        const double off = cloud.GetPointCount() % step == 0 ? random.Number(2.0, 3.5) : 0.0;
+        cloud.AddPoint(p + GVector3(p) * (off / radius) +
+                       GVector3(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise)));
+    }
+    const PointCloud smooth = WithoutNoise(cloud, {.Deviation = noise, .Spacing = 1.0}, false, nullptr);
+    int strays = 0, left = 0;
+    for (std::uint64_t i = 0; i < cloud.GetPointCount(); i += step, ++strays)
+        left += std::abs(GVector3(smooth.GetPoint(i)).Length() - radius) > 1.0;
+    EXPECT_LT(left, 0.2 * strays);
 }
 
 }  // namespace
