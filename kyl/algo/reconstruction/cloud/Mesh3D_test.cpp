@@ -557,6 +557,8 @@ TEST(Mesh3D, BoxesOfRoundedPointsAreClosed) {
                                              {0.06, 0.15, 0.0},
                                              {0.06, 0.2, 0.0},
                                              {0.06, 0.28, 0.0},
+                                             {0.02, 0.06, 1.0},
+                                             {0.02, 0.1, 1.0},
                                              {0.06, 0.15, 1.0},
                                              {0.06, 0.28, 1.0}}) {
         SCOPED_TRACE(testing::Message() << noise << ' ' << step << ' ' << angle);
@@ -911,6 +913,19 @@ TEST(Mesh3D, ThinPlatesWithAPadKeepBothSides) {
             points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z);
         }
     EXPECT_GT(MeshOf(points, 0.0).ComputeSurface(), 1.9 * (width - 1) * (depth - 1));
+}
+
+// As the fins of a cooler, hardly farther apart than their points.
+TEST(Mesh3D, PlatesSideBySideKeepBothSides) {
+    constexpr int side = 26;
+    constexpr double thickness = 1.35, gap = 1.75;
+    Random random;
+    Points points;
+    for (const double height : {0.0, thickness, thickness + gap, 2.0 * thickness + gap})
+        for (const GPointDouble& p : Grid(side, side))
+            points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), height);
+    const auto [up, down] = AreasUpAndDown(MeshOf(points, 0.0), [](double) { return true; });
+    EXPECT_GT(std::min(up, down), 1.9 * (side - 1) * (side - 1));
 }
 
 // A block with a sheet beside it, which has nearly half of the points. Both layers of that are no noise.

@@ -21,7 +21,6 @@
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
-#include "kyl/math/AccuracyWithin.h"
 #include "kyl/partition/KDTree.h"
 
 namespace kyl::Algo::Reconstruction {
@@ -45,7 +44,6 @@ struct Kind {
     double Thickest;              // in distances to a neighbour
     double Clear;                 // the thickness over the noise, from where on it is a wall
     double LeastThickness = 0.0;  // as a length
-    GVector3 Steps = {};          // of rounded coordinates, as lengths
 };
 // Above five, a single surface hardly ever looks like a wall. But two scans that are off by several times their noise
 // do, and they had better stay one surface. So there must be very clear places, too.
@@ -95,32 +93,6 @@ Points PlacesLinked(const TetraVertex& v) {
     Points places(all.size());
     std::ranges::transform(all, places.begin(), &TetraVertex::Position);
     return places;
-}
-
-// To what each coordinate was rounded: the least step between four values in a row. Three may be the levels of a plate
-// with a pad.
-GVector3 FindSteps(const Points& points) {
-    constexpr double equal = 0.01;  // of a step
-    GVector3 steps;
-    for (std::size_t axis = 0; axis < 3; ++axis) {
-        std::vector<double> values;
-        for (const GPointDouble& p : points)
-            if (p.IsValid()) values.push_back(p[axis]);
-        std::ranges::sort(values);
-        const double accuracy = Math::Utility::AccuracyWithin(values.back() - values.front(), {});
-        const auto isSame = [&](double a, double b) { return b - a < accuracy; };
-        values.erase(std::unique(values.begin(), values.end(), isSame), values.end());
-        if (2 * values.size() > points.size()) continue;  // by chance, four of many values are as far apart
-        double& step = steps[axis];
-        for (std::size_t i = 3; i < values.size(); ++i) {
-            const double gap = values[i] - values[i - 1];
-            const auto isAsWide = [&](std::size_t k) {
-                return std::abs(values[k] - values[k - 1] - gap) < equal * gap;
-            };
-            if (isAsWide(i - 1) && isAsWide(i - 2) && (step == 0.0 || gap < step)) step = gap;
-        }
-    }
-    return steps;
 }
 
 // Lengths within it are in distances of the neighbours.
@@ -192,11 +164,8 @@ bool AreMixed(const Wall& wall, const Points& around) {
 }
 
 Wall FindWall(const Points& around, const Kind& kind) {
-    constexpr int mostRounds = 8;      // ends fits that creep on
-    constexpr double thinnest = 1e-3;  // in distances to a neighbour
-    // Rounded coordinates turn the noise of a flat face into layers as clear as those of a wall. They lie a step apart,
-    // and up to the root of three nearer where the face is aslant.
-    constexpr double leastStep = 0.55, mostStep = 1.5;
+    constexpr int mostRounds = 8;                      // ends fits that creep on
+    constexpr double thinnest = 1e-3;                  // in distances to a neighbour
     constexpr double sharpest = 0.4;                   // the curvature: on an edge of a grid, rows look like layers
     constexpr int unknownCount = Wall::TermCount + 1;  // the last one is the thickness
     using Unknowns = Eigen::Matrix<double, unknownCount, 1>;
@@ -243,11 +212,6 @@ Wall FindWall(const Points& around, const Kind& kind) {
     const double curvature =
         std::hypot(2.0 * wall.Middle[3], std::numbers::sqrt2 * wall.Middle[4], 2.0 * wall.Middle[5]);
     const double least = std::max(thinnest, kind.LeastThickness / wall.Distance);
-    std::size_t axis = 0;
-    for (const std::size_t other : {1, 2})
-        if (std::abs(normal[other]) > std::abs(normal[axis])) axis = other;
-    const double step = kind.Steps[axis] / wall.Distance;
-    if (wall.Thickness > leastStep * step && wall.Thickness < mostStep * step) return wall;
     if (wall.Thickness > least && wall.Thickness < kind.Thickest && curvature < sharpest && AreMixed(wall, around))
         wall.Clearness = wall.Thickness / std::max(wall.Noise, 1e-9 * wall.Thickness);
     return wall;
@@ -296,14 +260,15 @@ std::vector<GVector3> FindSides(const Points& points, const Search& search, cons
 
 }  // namespace
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume, double noise,
+std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume,
+                                                             const std::function<double()>& findThinnest,
                                                              const std::function<Thermometer*()>& startGauge,
                                                              Thermometer* onlyForStop) {
-    // Once a rounded scan was turned, no coordinate shows its steps any more. But they count as noise.
     Kind kind = Meshed;
-    kind.LeastThickness = 3.0 * noise;
     const auto isInWall = [&](const TetraVertex& v) { return FindWall(PlacesLinked(v), kind).Clearness > VeryClear; };
     if (!AreThereWalls(volume, isInWall, onlyForStop)) return {};
+    kind.LeastThickness = findThinnest();
+    if (kind.LeastThickness > 0.0 && !AreThereWalls(volume, isInWall, onlyForStop)) return {};
     Points places(volume.Vertices.size());
     for (std::size_t i = 0; i < places.size(); ++i) {
         const TetraVertex& v = *volume.Vertices[std::uint32_t(i)];
@@ -312,7 +277,6 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& v
         else
             places[i] = v.Position;
     }
-    kind.Steps = FindSteps(places);
     return PairUp(volume, FindSides(places, Search(places, kind), kind, startGauge()));
 }
 

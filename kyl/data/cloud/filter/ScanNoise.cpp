@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <Eigen/Dense>
 #include <limits>
 #include <numbers>
 #include <optional>
@@ -18,6 +17,7 @@
 #include "kyl/data/cloud/CloudCore.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/filter/NoisyRow_internal.h"
+#include "kyl/data/cloud/filter/PointLayers_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
@@ -40,60 +40,13 @@ using Partition::Octree3D::KNNResultSet;
 namespace Component = Data::Cloud::Component;
 
 constexpr unsigned Few = 32, Many = 128;           // neighbours of a sample
+constexpr unsigned ForLayers = 40;                 // neighbours that show several layers
 constexpr unsigned PlacesAround = 9;               // that count for a point
 constexpr std::uint64_t TypicalSampleCount = 500;  // about: noise changes little from place to place
 constexpr std::uint64_t PointsPerSample = 256;     // so that measuring takes a small part of the time
 // Noise, in spacings. Above the last two, more than a hole here and there opens in meshes of balls, cubes and land.
 constexpr double Harmless = 0.05, Slight = 0.1, Tearing = 0.135, TearingRows = 0.16;
-
-// How far points lie from the quadratic surface that fits them best, as a standard deviation; in two layers, from the
-// nearer of two such surfaces at a constant distance.
-double DeviationOf(std::span<const KNNResult> points, bool inTwoLayers = false) {
-    constexpr int Coefficients = 6, Rounds = 8;  // until hardly a point changes its layer
-    const double reach = std::sqrt(points.back().SquareDistance);
-    // So few points don't tell: all that they spread may be noise.
-    if (points.size() < 2 * Coefficients) return std::numeric_limits<double>::infinity();
-    if (!(reach > 0.0)) return 0.0;
-    CovarianceAccumulator sums;
-    sums.Reference = points.front().Point;
-    for (const KNNResult& point : points) sums.Add(point.Point, 1.0);
-    const GVector3 up = Math::Utility::FindLeastSpread(sums.GetScatterMatrix()).Direction;
-    const GVector3 along = GVector3::FindOrthogonal(up), across = Cross(up, along);
-
-    // Least squares in units of the reach, held a little, as points on a line don't tell all numbers. The last one is
-    // half the distance of the layers.
-    constexpr double Hold = 1e-9;
-    using Vector = Eigen::Matrix<double, Coefficients + 1, 1>;
-    std::vector<double> sides(points.size());  // 1 in the upper layer, -1 in the lower
-    double squares = 0.0;
-    for (int round = 0; round < (inTwoLayers ? Rounds : 1); ++round) {
-        const auto forEach = [&](const auto& visit) {
-            for (std::size_t i = 0; i < points.size(); ++i) {
-                const GVector3 off = (points[i].Point - points.front().Point) / reach;
-                const double x = Dot(off, along), y = Dot(off, across);
-                visit(Vector{1.0, x, y, x * x, x * y, y * y, sides[i]}, Dot(off, up), sides[i]);
-            }
-        };
-        Eigen::Matrix<double, Coefficients + 1, Coefficients + 1> products = Hold * products.Identity();
-        Vector right = Vector::Zero();
-        forEach([&](const Vector& row, double height, double) {
-            products += row * row.transpose();
-            right += row * height;
-        });
-        const Vector surface = products.ldlt().solve(right);
-        squares = 0.0;
-        forEach([&](const Vector& row, double height, double& side) {
-            const double left = height - surface.dot(row);
-            squares += Square(left);
-            side = left + surface[Coefficients] * side > 0.0 ? 1.0 : -1.0;
-        });
-    }
-    // The sides of a wall have about as many points. Those of a flat face whose coordinates were rounded seldom do.
-    const auto upper = std::size_t(std::ranges::count(sides, 1.0));
-    if (inTwoLayers && 5 * std::min(upper, points.size() - upper) < 2 * points.size())
-        return std::numeric_limits<double>::infinity();
-    return reach * std::sqrt(squares / double(points.size() - Coefficients));
-}
+constexpr double LeastThickness = 3.0;  // of a wall, in deviations
 
 double NoiseAround(const KDTree& tree, const GPointDouble& place) {
     constexpr double LeastShare = 0.5;  // of the noise in a large neighbourhood that a small one shows, too
@@ -101,8 +54,8 @@ double NoiseAround(const KDTree& tree, const GPointDouble& place) {
     tree.KnnSearch(place, found, false);
     const std::span points(found.GetResults());
     if (points.empty()) return 0.0;
-    const double few = DeviationOf(points.first(std::min<std::size_t>(points.size(), Few)));
-    const double many = DeviationOf(points);
+    const double few = DeviationFromSurface(points.first(std::min<std::size_t>(points.size(), Few)));
+    const double many = DeviationFromSurface(points);
     return few < LeastShare * many ? few : many;
 }
 
@@ -168,11 +121,16 @@ std::optional<TypicalNoise> FindNoiseInRows(const KDTree& tree, const std::vecto
     constexpr double HardlyDense = 2.0;        // a crowd
     std::vector<double> deviations, crowds, spacings;
     std::size_t sure = 0, otherRows = 0;
+    KNNResultSet found;
     for (std::size_t i = 0; i < places.size(); i += Step) {
+        found.Init(ForLayers);
+        tree.KnnSearch(places[i], found, false);
+        const double crowd = FindCrowdInRow(tree, places[i]);
+        if (crowd == 1.0 && found.GetResults().size() == ForLayers && FindClearLayers(found.GetResults())) continue;
         if (const auto row = FindNoisyRow(tree, places[i])) {
             deviations.push_back(row->Noise), crowds.push_back(row->Crowd), spacings.push_back(row->Spacing);
             if (row->Crowd > HardlyDense && row->Noise < row->Spacing * std::sqrt(row->Crowd)) ++sure;
-        } else if (FindCrowdInRow(tree, places[i]) > 1.0) {
+        } else if (crowd > 1.0) {
             ++otherRows;
         }
     }
@@ -185,6 +143,7 @@ std::optional<TypicalNoise> FindNoiseInRows(const KDTree& tree, const std::vecto
     const double inRow = noise.Spacing / std::sqrt(double(noise.CrowdInRow));
     noise.RoughensMeshes = noise.Deviation > Harmless * inRow;
     noise.TearsMeshes = noise.Deviation > TearingRows * inRow;
+    if (noise.RoughensMeshes) noise.ThinnestWall = LeastThickness * noise.Deviation;
     return noise;
 }
 
@@ -258,41 +217,51 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
     constexpr std::uint64_t FewestPoints = 1000;  // fewer show most surfaces too coarsely
     // The median of many samples is sure with so few neighbours. Of more, too many lie across a wall, or in other
     // leaves of a bush.
-    constexpr unsigned Half = 12, Whole = 24, ForLayers = 40;
+    constexpr unsigned Half = 12, Whole = 24;
     // Noise is the same for any number of neighbours. Where the surface bends too sharply for a quadratic one, half of
     // them have a third of the deviation.
     constexpr double LeastShare = 0.6;
-    // Of the deviation from one surface, two layers leave 0.6 to Gaussian noise, and 0.5 to noise that is spread
-    // evenly. The sides of a thin wall leave only their own noise.
-    constexpr double MostInWall = 0.35;
+    constexpr std::uint64_t PlacesForLevels = 10000;
+    constexpr double Thin = 0.45;         // a gap, in spacings: the nearest points then lie on both sides
+    constexpr double LeastInSide = 0.4;   // of the points
+    constexpr double SureOfSteps = 0.75;  // one place in four tells of rounding: most noise hides it
+    constexpr double LeastSteps = 1.5;    // a wall of rounded points, in steps
 
     const std::uint64_t count = cloud.GetPointCount();
-    if (count < FewestPoints) return {};
     const KDTree tree(cloud);
     const std::vector<GPointDouble> places = SamplePlaces(cloud.Convert(), TypicalSampleCount);
-    if (const auto inRows = FindNoiseInRows(tree, places)) return *inRows;
+    if (count >= FewestPoints)
+        if (const auto inRows = FindNoiseInRows(tree, places)) return *inRows;
     std::vector<GVector3> directions;
     if (!ignoresScanningDirections && cloud.IsScanningDirectionDefinedOnAllPoints())
         directions = cloud.Convert().BuildScanDirTable();
     KNNResultSet found(ForLayers);
-    std::vector<double> ofHalf, ofWhole, spacings, crowds;
+    const std::vector<GPointDouble> forLevels = SamplePlaces(cloud.Convert(), PlacesForLevels);
+    std::vector<double> ofHalf, ofWhole, spacings, crowds, steps;
     for (const GPointDouble& place : places) {
-        tree.KnnSearch(place, found, false);
+        tree.KnnSearch(place, found, true);
         const std::vector<KNNResult>& nearest = found.GetResults();
         if (nearest.size() < ForLayers || !(nearest[Whole - 1].SquareDistance > 0.0)) continue;
         const double spacing = std::sqrt(nearest[Whole - 1].SquareDistance * std::numbers::pi / Whole);
         if (!directions.empty()) {  // the other side of a thin wall is no noise
-            tree.FilteredKnnSearch(place, found, false, {directions, directions[nearest.front().Index], 0.0});
+            tree.FilteredKnnSearch(place, found, true, {directions, directions[nearest.front().Index], 0.0});
             if (nearest.size() < ForLayers) continue;
         }
-        spacings.push_back(spacing);
-        const double inOne = DeviationOf(nearest), inTwo = DeviationOf(nearest, true);
-        const bool isWall = inTwo < MostInWall * inOne;
-        ofHalf.push_back(isWall ? inTwo : DeviationOf(std::span(nearest).first(Half)));
-        ofWhole.push_back(isWall ? inTwo : DeviationOf(std::span(nearest).first(Whole)));
+        std::optional<PointLayers> layers = FindClearLayers(nearest);
+        if (layers && layers->Gap < Thin * spacing) {
+            const bool areLevels = AreLevels(*layers, nearest, forLevels);
+            steps.push_back(areLevels ? layers->Gap : 0.0);
+            // The sides of a wall have about as many points. Levels that no longer show, as of merged scans, seldom do.
+            if (!areLevels && layers->LeastShare < LeastInSide) layers.reset();
+        }
+        spacings.push_back(layers ? layers->Spacing : spacing);
+        const double most = layers ? layers->Deviation : std::numeric_limits<double>::infinity();
+        ofHalf.push_back(std::min(most, DeviationFromSurface(std::span(nearest).first(Half))));
+        ofWhole.push_back(std::min(most, DeviationFromSurface(std::span(nearest).first(Whole))));
         crowds.push_back(FindCrowdInRow(tree, place));
     }
-    if (spacings.empty()) return {};
+    const double thinnestWall = steps.empty() ? 0.0 : LeastSteps * Quantile(steps, SureOfSteps);
+    if (spacings.empty() || count < FewestPoints) return {.ThinnestWall = thinnestWall};
     TypicalNoise noise{Median(ofWhole), Median(spacings)};
     noise.CrowdInRow = std::uint64_t(Median(crowds));
     const double half = Median(ofHalf);
@@ -304,6 +273,7 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
     const double tearing = noise.CrowdInRow > 1 ? TearingRows / double(noise.CrowdInRow) : Tearing;
     noise.TearsMeshes = isNoise && half > tearing * inRow;
     noise.RoughensMeshes |= noise.TearsMeshes;
+    noise.ThinnestWall = std::max(thinnestWall, noise.RoughensMeshes ? LeastThickness * noise.Deviation : 0.0);
     return noise;
 }
 

@@ -38,6 +38,8 @@ private:
 struct TypicalNoise {
     double Deviation = 0.0;
     double Spacing = 0.0;  // the mean distance between points that are next to each other
+    // Layers that lie nearer to each other are no wall, but noise, or levels to which coordinates were rounded.
+    double ThinnestWall = 0.0;
     // Whether a mesh through all points has holes or spikes. Two layers, as of a wall thinner than the spacing, are no
     // noise.
     bool SpoilsMeshes = false;

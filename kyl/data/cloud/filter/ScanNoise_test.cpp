@@ -89,6 +89,24 @@ TEST(ScanNoise, TheOtherSideOfAThinSheetIsNone) {
     }
 }
 
+// As the fins of a cooler: the nearest points of each lie on three sides or more.
+TEST(ScanNoise, PlatesSideBySideHaveOnlyTheirOwn) {
+    constexpr int side = 26, plates = 6;
+    constexpr double thickness = 1.2, gap = 1.5;
+    for (const double noise : {0.0, 0.05}) {
+        Testing::Random random;
+        PointCloud cloud;
+        for (int plate = 0; plate < plates; ++plate)
+            for (const double height : {0.0, thickness})
+                for (int i = 0; i < side * side; ++i)
+                    cloud.AddPoint({i % side + random.Number(-0.3, 0.3), i / side + random.Number(-0.3, 0.3),
+                                    plate * (thickness + gap) + height + random.Gaussian(noise)});
+        const TypicalNoise found = FindTypicalNoise(cloud);
+        EXPECT_FALSE(found.TearsMeshes) << noise;
+        EXPECT_NEAR(found.Deviation, noise, 0.01) << noise;
+    }
+}
+
 // They see the same ground from opposite ways, and each only a third of its points.
 TEST(ScanNoise, ThreeLowScannersAroundShowIt) {
     constexpr int side = 90, scanners = 3;
