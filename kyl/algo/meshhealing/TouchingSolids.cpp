@@ -30,10 +30,10 @@ struct Spoke {
     EdgeTable::Side Side;
 };
 
-// Of triangles that lie on each other, those come first that turn their back to the following ones.
+// Of triangles that lie on each other, those come first that face the following ones: as two solids that touch do.
 auto OrderAmongEquals(const Spoke& spoke) {
     const std::int64_t owner = spoke.Side.Owner;
-    return std::tuple(spoke.Side.Rises, spoke.Side.Rises ? owner : -owner);
+    return std::tuple(!spoke.Side.Rises, spoke.Side.Rises ? owner : -owner);
 }
 
 }  // namespace

@@ -98,6 +98,18 @@ TEST(RepairNonManifoldMesh, ACopyStaysWithItsBack) {
     EXPECT_NEAR(mesh.ComputeVolume(), Sphere(2).GetVolume(), 1e-9);
 }
 
+// Not into one for all of them, and a leaf for each triangle of their walls.
+TEST(RepairNonManifoldMesh, SolidsWallToWallComeApart) {
+    GPolyhedron blocks;
+    for (int i = 0; i < 4; ++i) blocks = Together(blocks, GriddedCube(2, 1.0, {double(i % 2), double(i / 2), 0.0}));
+    const Mesh apart(std::move(blocks));
+    Mesh mesh = Details::MergeDoubleVertices::Compute({&apart, 1e-12}).Output.Mesh;
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    EXPECT_EQ(RepairNonManifoldMesh::Compute({true}, inOut).ExitCode, ExitCode::Success);
+    Testing::ExpectSolid(mesh, 8);
+    EXPECT_EQ(mesh.CountPieces(false), 4u);
+}
+
 // Their common wall is there twice the same way round. A spare triangle beside it goes all the same.
 TEST(RepairNonManifoldMesh, SolidsWallToWallStayClosedWhenOneIsInsideOut) {
     for (const int cells : {1, 3}) {
