@@ -1,8 +1,10 @@
 #include "kyl/algo/meshhealing/Caps_internal.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <map>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -19,6 +21,8 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
+using Reconstruction::FillHole;
+using Reconstruction::MeshHole;
 
 namespace {
 
@@ -34,7 +38,7 @@ public:
             for (const Triangle* const t : piece) m_SizeAt[t->TableIndex] = box.GetDiagonalLength();
         }
     }
-    bool Contain(const Reconstruction::MeshHole& hole) const {
+    bool Contain(const MeshHole& hole) const {
         constexpr double OfPiece = 0.5;  // the diagonals of their boxes
         const double size = hole.GetBoundingBox().GetDiagonalLength();
         bool isOutline = false;
@@ -47,11 +51,45 @@ private:
     std::vector<double> m_SizeAt;  // of the piece that each triangle is in
 };
 
+// Where three surfaces meet in an edge, one of them has no neighbour, and a border may run along it. It is that of a
+// hole if it goes on elsewhere. But where all three end, as the walls of a tray do, each way around is the border of
+// some.
+std::vector<MeshHole> FindHoles(Mesh& mesh) {
+    std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+    if (holes.empty()) return holes;
+    enum class Edge : char { Paired, Junction, Free };
+    std::vector<std::array<Edge, 3>> edges(mesh.GetTriangleCount());
+    std::vector<std::uint32_t> freeEdges(mesh.GetVertexCount());
+    const auto countSurfaces = [&](EdgeTable::Sides sides) {
+        std::set<const MeshVertex*> beside;
+        for (const EdgeTable::Side& side : sides)
+            beside.insert(mesh.GetTriangle(side.Owner).Vertex[Data::Primitive::PreviousCorner(side.Edge)]);
+        return beside.size();
+    };
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
+        const Edge edge = sides.size() % 2 == 0                           ? Edge::Paired
+                          : sides.size() == 1 || countSurfaces(sides) < 3 ? Edge::Free
+                                                                          : Edge::Junction;
+        for (const EdgeTable::Side& side : sides) edges[side.Owner][side.Edge] = edge;
+        if (edge == Edge::Free) ++freeEdges[low], ++freeEdges[sides[0].High];
+    });
+    std::erase_if(holes, [&](const MeshHole& hole) {
+        bool isAnyFree = false, isOther = false;
+        hole.ForEachCell([&](const auto& cell) {
+            const Triangle& t = *cell.BorderTriangle;
+            const Edge edge = edges[t.TableIndex][std::size_t(t.FindVertexIndex(cell.BorderVertex))];
+            isAnyFree |= edge == Edge::Free;
+            isOther |= edge == Edge::Paired || freeEdges[cell.BorderVertex->TableIndex] == 3;
+        });
+        return !isAnyFree || isOther;
+    });
+    return holes;
+}
+
 }  // namespace
 
 bool AddCaps(Mesh& mesh, Thermometer* progress) {
-    using namespace Reconstruction;
-    std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+    std::vector<MeshHole> holes = FindHoles(mesh);
     if (holes.empty()) return false;
     const Outlines outlines(mesh);
     std::erase_if(holes, [&](const MeshHole& hole) { return outlines.Contain(hole); });

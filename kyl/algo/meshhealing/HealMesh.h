@@ -54,10 +54,10 @@ namespace Experimental {
 //
 // Open sheets are joined where their borders meet, and cut where they cross each other or a solid. Each then goes on
 // beyond the cut, also into a solid, with vertices of its own. A sheet that only ends at another surface stays as it
-// is, and so do a solid and a sheet that lie on each other, as a box and its floor. Nothing goes but what is there
-// twice, sheets that lie wholly within a solid, and a few crumbs that stand on one: less than a thousandth of the area
-// in all. An edge in which three sheets meet stays one. A tangle in which most triangles cross well over a hundred
-// others isn't cut.
+// is, and so do a solid and a sheet that lie on each other, as a box and its floor; but a triangle that both have, one
+// for each side, is there once. Nothing goes but what is there twice, sheets that lie wholly within a solid, and a few
+// crumbs that stand on one: less than a thousandth of the area in all. An edge in which three sheets meet stays one. A
+// tangle in which most triangles cross well over a hundred others isn't cut.
 //
 // Triangles that face against their neighbours are turned: a sheet then faces as most of its area did. Solids face
 // outwards, unless all triangles agree that the mesh is inside out, as a room is. What faces inwards within a solid is

@@ -711,6 +711,38 @@ TEST(HealMesh, OnlyWallsWithSolidOnBothSidesGo) {
         }
 }
 
+// Wedges around an axis, without a lid.
+TEST(HealMesh, ATrayKeepsItsPartitionsHoweverManySidesItsPanelsHave) {
+    constexpr unsigned Wedges = 6;
+    for (const double unit : {1.0, 1000.0})
+        for (unsigned twoSided = 0; twoSided < 8; ++twoSided) {
+            SCOPED_TRACE(testing::Message() << unit << ", two sides: " << twoSided);
+            Arrays tray{{{0, 0, 0}, {0, 0, unit}}, {}};
+            double area = 0.0;
+            const auto addPanel = [&](unsigned kind, const std::vector<unsigned>& corners) {
+                for (std::size_t i = 2; i < corners.size(); ++i) {
+                    const unsigned a = corners[0], b = corners[i - 1], c = corners[i];
+                    tray.triangles.push_back({a, b, c});
+                    if (twoSided >> kind & 1) tray.triangles.push_back({a, c, b});
+                    area += 0.5 * Cross(tray.points[b] - tray.points[a], tray.points[c] - tray.points[a]).Length();
+                }
+            };
+            for (unsigned i = 0; i < Wedges; ++i) {
+                const double angle = 2.0 * std::numbers::pi * i / Wedges;
+                for (const double z : {0.0, unit})
+                    tray.points.emplace_back(2.0 * unit * std::cos(angle), 2.0 * unit * std::sin(angle), z);
+            }
+            for (unsigned i = 0; i < Wedges; ++i) {
+                const unsigned at = 2 + 2 * i, next = 2 + 2 * ((i + 1) % Wedges);
+                addPanel(0, {0, next, at});                 // the floor
+                addPanel(1, {at, next, next + 1, at + 1});  // the outer wall
+                addPanel(2, {0, at, at + 1, 1});            // a partition
+            }
+            const Mesh healed = Healed(FromArrays(tray.points, tray.triangles), 1e-5 * unit);
+            EXPECT_NEAR(healed.ComputeSurface() / area, 1.0, 1e-6);
+        }
+}
+
 TEST(HealMesh, ARoomKeepsItsWalls) {
     Mesh room(Cupboard([](int axis, int level, int, int) { return level != 1 || axis == 0; }));
     room.FlipTriangleRotation(true, false);
@@ -917,14 +949,17 @@ TEST(HealMesh, WhatOnlyTouchesStaysAsItIs) {
     }
 }
 
+// One that stands on a tile shares it with the floor: it is there once.
 TEST(HealMesh, ABoxStaysOnTheTilesOfAFloorThatIsCutElsewhere) {
     const GPolyhedron blade =
         Patch(1, 1, [](double u, double v) { return GPointDouble(4.4, 6 * u - 0.3, 1.6 * v - 0.7); });
-    for (const GPolyhedron& box : {Box({1, 1, 1}, 1, {1, 1, 0}), Box({1, 1, 1}, 1, {1, 1, -1})}) {
+    for (const auto& [height, shared] : {std::pair(0.0, 1.0), {-1.0, 0.0}}) {
+        const GPolyhedron box = Box({1, 1, 1}, 1, {1, 1, height});
         const Mesh all = Together(Together(Sheet(5, 5), box), blade), healed = Healed(all, 1e-4);
         ExpectSound(healed);
         EXPECT_EQ(healed.CountPieces(false), 3u);
-        EXPECT_NEAR(healed.ComputeSurface(), all.ComputeSurface(), 1e-9);
+        EXPECT_NEAR(healed.ComputeSurface(), all.ComputeSurface() - shared, 1e-9);
+        EXPECT_LT(DistanceFromTo(all, healed), 1e-9);
     }
 }
 

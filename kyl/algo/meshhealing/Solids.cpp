@@ -1,6 +1,7 @@
 // What of a mesh has an inside is found in this order:
-// 1. Of closed bodies with two sides, one side goes, and so do copies. Walls between solids that touch keep both.
-// 2. Holes get caps, but for the outline of a sheet. Then one side goes of all else that has two.
+// 1. Triangles that face opposite ways in one place cancel out. Where nothing else ends, one of the two stays.
+// 2. The holes of what is left get caps, but for the outline of a sheet. What cancelled out and lies within it parts
+//    nothing, as the walls between solids that touch. Of all else that has two sides, one stays.
 // 3. What still has a free edge is a sheet: it is eaten up from there, also where it stands on a solid.
 // 4. Of the rest, which is closed, walls go that don't part it from the outside.
 // 5. What is left is solid if as many triangles run one way through each edge as the other, and if it holds anything.
@@ -59,6 +60,8 @@ Mesh LinkedPartOf(const Mesh& mesh, const Indices& triangles) {
 
 // ---- What has two sides
 
+void Append(const Indices& more, Indices& triangles) { triangles.insert(triangles.end(), more.begin(), more.end()); }
+
 struct Patch {
     std::uint64_t Border = 0;  // the sum of its edges, less those that run the other way: the inner ones cancel out
     double Volume = 0.0, Area = 0.0;
@@ -74,10 +77,10 @@ struct Key {
 };
 
 enum class Layer : char {
-    Only,      // all that lie in its place run the same way
-    Front,     // has a back, of which there is no need
-    Back,      // the later one of the two, or one more than that
-    Touching,  // a back that is needed: a surface with one side lies there, too, and one of the three faces it
+    Single,  // nothing there faces it, or one more faces as it does
+    Front,   // has a back
+    Spare,   // so has this one, but a single one lies there, too
+    Back,
 };
 
 struct Places {
@@ -85,25 +88,15 @@ struct Places {
     std::vector<Layer> Layers;      // for each triangle
 };
 
-enum class BacksOf { Closed, All };  // the former as long as holes have no caps
-
-// Two patches lie in one place when they have the same border and hold nothing between them, however they are cut. In
-// an open body only single triangles are patches: without a back it may count as a solid with a hole, and hide what is
-// seen in it.
-Places FindPlaces(const Mesh& mesh, const EdgeTable& edges, double tolerance, BacksOf which) {
+// Two patches lie in one place when they have the same border and hold nothing between them, however they are cut.
+// Those that face opposite ways cancel out: where one way has more, so many stay single.
+Places FindPlaces(const Mesh& mesh, const EdgeTable& edges, double tolerance) {
     const auto count = std::uint32_t(mesh.GetTriangleCount());
-    DisjointSets bodyOf(count), patchOf(count);
-    std::vector<bool> isOpen(count);  // by the root of the body
+    DisjointSets patchOf(count);
+    constexpr double Folded = -0.999;  // as both sides of a sheet are at its rim
+    const auto normalOf = [&](const EdgeTable::Side& side) { return mesh.GetTriangle(side.Owner).GetNormal(1); };
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        for (const EdgeTable::Side& side : sides) bodyOf.unite_lock_free(sides[0].Owner, side.Owner);
-    });
-    const auto normalOf = [&](const EdgeTable::Side& side) { return mesh.GetTriangle(side.Owner).GetNormal(0); };
-    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() == 1 || (sides.size() == 2 && Dot(normalOf(sides[0]), normalOf(sides[1])) < 0.0))
-            isOpen[bodyOf.find(sides[0].Owner)] = true;
-    });
-    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() == 2 && !isOpen[bodyOf.find(sides[0].Owner)])
+        if (sides.size() == 2 && Dot(normalOf(sides[0]), normalOf(sides[1])) > Folded)
             patchOf.unite_lock_free(sides[0].Owner, sides[1].Owner);
     });
 
@@ -137,114 +130,89 @@ Places FindPlaces(const Mesh& mesh, const EdgeTable& edges, double tolerance, Ba
         next = std::stable_partition(first + 1, end,
                                      [&, one = *first](const Key& other) { return lieOnEachOther(one, other); });
         const auto odd = std::stable_partition(first, next, [](const Key& key) { return !key.IsOdd; });
-        for (auto key = first; key != next; ++key) {
-            places.Of[key->Root] = first->Root;
-            if (odd != first && odd != next) places.Layers[key->Root] = Layer::Back;
-        }
-        if (odd - first == next - odd) {
-            for (auto one = first, other = odd; one != odd; ++one, ++other)
-                places.Layers[std::min(one->Root, other->Root)] = Layer::Front;
-        } else if (odd != first && odd != next) {
-            const auto [front, back] = std::minmax(first->Root, odd->Root);
-            places.Layers[front] = Layer::Front;
-            places.Layers[back] = Layer::Touching;
+        for (auto key = first; key != next; ++key) places.Of[key->Root] = first->Root;
+        const auto pairs = std::min(odd - first, next - odd);
+        const bool isAnyLeft = next - first > 2 * pairs;
+        const auto most = odd - first > pairs ? first : odd;
+        for (auto i = pairs; i-- > 0;) {
+            const auto [front, back] = std::minmax(first[i].Root, odd[i].Root);
+            places.Layers[front] = places.Layers[back] = Layer::Back;
+            places.Layers[isAnyLeft ? most[i].Root : front] = isAnyLeft ? Layer::Spare : Layer::Front;
         }
     }
     for (std::uint32_t t = 0; t < count; ++t) {
         const std::uint32_t patch = patchOf.find(t);
         places.Of[t] = places.Of[patch];
-        places.Layers[t] = which == BacksOf::Closed && isOpen[bodyOf.find(t)] ? Layer::Only : places.Layers[patch];
+        places.Layers[t] = places.Layers[patch];
     }
     return places;
 }
 
-// Which of some closed sheets with two sides lie within a solid, as the walls between the shells of an onion do. The
-// others are solids themselves, such as what stands in a room that faces inwards.
-Indices FindShells(const Mesh& mesh, const std::map<std::uint32_t, Piece>& sheets) {
-    std::vector<Piece> pieces = FindPieces(mesh);
-    const auto otherCount = std::uint32_t(pieces.size());
-    for (const auto& [root, sheet] : sheets) pieces.push_back(sheet);
-    const Nesting nesting(pieces);
-    Indices shells;
-    for (std::uint32_t i = otherCount; const auto& [root, sheet] : sheets) {
-        const auto around = nesting.FindAround(i++, [=](std::uint32_t other) { return other < otherCount; });
-        if (around && pieces[*around].Volume > 0.0) shells.push_back(root);
-    }
-    return shells;
-}
+enum class EndsOn : char {
+    Nothing,
+    Borders,  // of others: these would be open there without it
+    Closed,   // surfaces that go on there: it may be a wall between solids
+};
 
-// Of what has two sides, one stays. But walls between solids are there for both of them, and end on these all around. A
-// closed surface with two sides that floats in a solid parts nothing, and goes.
-Indices FindFronts(const Mesh& mesh, double tolerance, BacksOf which = BacksOf::All) {
+// What has two sides, up to where it meets others.
+struct Sheet {
+    Piece BothSides;
+    Indices Fronts;
+    EndsOn End = EndsOn::Nothing;
+};
+
+struct Sides {
+    Indices Single;
+    std::vector<Sheet> Sheets;
+    Indices WithoutWalls;  // the single ones, and the fronts of all sheets that can't be walls
+};
+
+Sides FindSides(const Mesh& mesh, double tolerance) {
     const EdgeTable edges(mesh);
-    const Places places = FindPlaces(mesh, edges, tolerance, which);
-    const auto hasTwoSides = [&](std::uint32_t t) { return places.Layers[t] != Layer::Only; };
-
-    const auto count = std::uint32_t(mesh.GetTriangleCount());
-    // Where walls between solids end on a body that has two sides, only their other edges tell them apart.
-    const auto isShared = [&](EdgeTable::Sides sides) {
-        std::set<std::uint32_t> sheetsThere;
-        bool isAnyOneSided = false;
-        for (const EdgeTable::Side& side : sides) {
-            const Layer layer = places.Layers[side.Owner];
-            if (layer != Layer::Only) sheetsThere.insert(places.Of[side.Owner]);
-            isAnyOneSided |= layer == Layer::Only || layer == Layer::Touching;
-        }
-        return isAnyOneSided && sheetsThere.size() > 2;
+    const Places places = FindPlaces(mesh, edges, tolerance);
+    const auto isSingle = [&](const EdgeTable::Side& side) { return places.Layers[side.Owner] == Layer::Single; };
+    const auto placesAt = [&](EdgeTable::Sides sides) {
+        std::set<std::uint32_t> there;
+        for (const EdgeTable::Side& side : sides) there.insert(places.Of[side.Owner]);
+        return there;
     };
-    DisjointSets sheetOf(count);
-    const auto forEachEdge = [&](const auto& visit) {
-        edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-            const auto first = std::ranges::find_if(sides, [&](const auto& side) { return hasTwoSides(side.Owner); });
-            if (first != sides.end() && !isShared(sides)) visit(first->Owner, sides);
-        });
-    };
-    forEachEdge([&](std::uint32_t first, EdgeTable::Sides sides) {
-        for (const EdgeTable::Side& side : sides)
-            if (hasTwoSides(side.Owner)) sheetOf.unite_lock_free(first, side.Owner);
+    DisjointSets sheetOf(mesh.GetTriangleCount());
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (std::ranges::any_of(sides, isSingle)) return;
+        if (const auto there = placesAt(sides); there.size() == 2)
+            sheetOf.unite_lock_free(*there.begin(), *there.rbegin());
     });
-    struct Sheet {
-        bool GoesOn = false, EndsOnSolids = false, EndsElsewhere = false, TouchesAny = false, IsWithinSolid = false;
-    };
-    std::vector<Sheet> sheets(count);  // by the root
-    forEachEdge([&](std::uint32_t first, EdgeTable::Sides sides) {
-        if (sides.size() == 2 && places.Layers[sides[0].Owner] == places.Layers[sides[1].Owner]) return;  // in a patch
-        const auto others = std::ranges::count_if(sides, [&](const auto& side) { return !hasTwoSides(side.Owner); });
-        const bool goesOn = std::ranges::any_of(sides, [&](const auto& side) {
-            return hasTwoSides(side.Owner) && places.Of[side.Owner] != places.Of[first];
-        });
-        Sheet& sheet = sheets[sheetOf.find(first)];
-        sheet.TouchesAny |= others > 0;
-        if (goesOn)
-            sheet.GoesOn = true;
-        else if (others > 1 && sides.size() % 2 == 0)
-            sheet.EndsOnSolids = true;
-        else
-            sheet.EndsElsewhere = true;
-    });
-    std::map<std::uint32_t, Piece> alone;  // closed ones that touch nothing, by the root
+    Sides found;
+    std::map<std::uint32_t, std::size_t> numbers;  // of the sheets, by the root
     for (Triangle* const t : mesh.Convert().Triangles) {
-        const std::uint32_t root = sheetOf.find(t->TableIndex);
-        if (hasTwoSides(t->TableIndex) && !sheets[root].TouchesAny && !sheets[root].EndsElsewhere) alone[root].Add(*t);
+        const Layer layer = places.Layers[t->TableIndex];
+        if (layer == Layer::Single) {
+            found.Single.push_back(t->TableIndex);
+            continue;
+        }
+        const auto [known, isNew] = numbers.emplace(sheetOf.find(places.Of[t->TableIndex]), found.Sheets.size());
+        if (isNew) found.Sheets.emplace_back();
+        Sheet& sheet = found.Sheets[known->second];
+        sheet.BothSides.Add(*t);
+        if (layer != Layer::Back) sheet.Fronts.push_back(t->TableIndex);
     }
-    if (!alone.empty())
-        for (const std::uint32_t root : FindShells(mesh, alone)) sheets[root].IsWithinSolid = true;
-    Indices kept;
-    for (unsigned t = 0; t < count; ++t) {
-        const Sheet& sheet = sheets[sheetOf.find(t)];
-        const Layer layer = places.Layers[t];
-        // As long as copies are there, one beside a wall may hide where that ends.
-        const bool isWall = sheet.EndsOnSolids && (which == BacksOf::Closed || !sheet.EndsElsewhere);
-        const bool isFront = layer == Layer::Front || (layer == Layer::Touching && sheet.GoesOn);
-        if (layer == Layer::Only || isWall || (isFront && !sheet.IsWithinSolid)) kept.push_back(t);
-    }
-    return kept;
-}
-
-Mesh WithoutBacks(const Mesh& mesh, double tolerance, BacksOf which = BacksOf::All) {
-    if (mesh.IsEmpty()) return mesh;
-    const Indices fronts = FindFronts(mesh, tolerance, which);
-    return fronts.size() == mesh.GetTriangleCount() ? mesh : LinkedPartOf(mesh, fronts);
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        const auto count = std::ranges::count_if(sides, isSingle);
+        if (count == 0 && placesAt(sides).size() <= 2) return;
+        for (const EdgeTable::Side& side : sides) {
+            if (isSingle(side)) continue;
+            EndsOn& end = found.Sheets[numbers.at(sheetOf.find(places.Of[side.Owner]))].End;
+            end = std::max(end, count > 0 && count % 2 == 0 ? EndsOn::Closed : EndsOn::Borders);
+        }
+    });
+    found.WithoutWalls = found.Single;
+    for (Sheet& sheet : found.Sheets)
+        if (sheet.End != EndsOn::Closed)
+            Append(sheet.Fronts, found.WithoutWalls);
+        else if (places.Layers[sheet.Fronts[0]] == Layer::Spare)  // it closes nothing
+            sheet.Fronts.clear();
+    std::ranges::sort(found.WithoutWalls);
+    return found;
 }
 
 // ---- What is closed
@@ -330,42 +298,29 @@ double AreaOf(const Piece& piece) {
     return area;
 }
 
-enum class Kind : char { Sheet, Leaf, Solid };
-
-// What each triangle of a mesh without free edges belongs to. Solids are parts in which as many run one way through
-// each edge as the other. The two sides of a leaf are closed, too, but hold nothing.
-// Solids that touch get vertices of their own, and maybe more triangles, so that each is a piece.
-std::vector<Kind> FindKinds(Mesh& mesh, double tolerance) {
-    struct Part {
-        bool IsPairedUp = true, HoldsAnything = false;
-    };
+// Which triangles of a mesh without free edges belong to solids: parts in which as many run one way through each edge
+// as the other, and which hold anything. Solids that touch get vertices of their own, and maybe more triangles, so that
+// each is a piece.
+std::vector<bool> FindSolid(Mesh& mesh, double tolerance) {
     const EdgeTable edges(mesh);
     DisjointSets partOf(mesh.GetTriangleCount());
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         for (const EdgeTable::Side& side : sides) partOf.unite_lock_free(sides[0].Owner, side.Owner);
     });
-    std::vector<Part> parts(mesh.GetTriangleCount());  // by the root
+    std::vector<bool> isUneven(mesh.GetTriangleCount());  // by the root of the part
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         if (2 * std::ranges::count_if(sides, &EdgeTable::Side::Rises) != std::ssize(sides))
-            parts[partOf.find(sides[0].Owner)].IsPairedUp = false;
+            isUneven[partOf.find(sides[0].Owner)] = true;
     });
     SeparateTouchingSolids(mesh.Convert());
-    const std::vector<Piece> pieces = FindPieces(mesh);
-    const auto partWith = [&](const Piece& piece) -> Part& {  // new triangles come last
-        return parts[partOf.find(piece.Triangles[0]->TableIndex)];
-    };
-    const auto isLeaf = [tolerance](const Piece& piece) {
-        return piece.IsClosed && !(std::abs(piece.Volume) > 0.5 * tolerance * AreaOf(piece));
-    };
-    for (const Piece& piece : pieces)
-        if (piece.IsClosed && !isLeaf(piece)) partWith(piece).HoldsAnything = true;
-    std::vector<Kind> kinds(mesh.GetTriangleCount());
-    for (const Piece& piece : pieces) {
-        if (!partWith(piece).IsPairedUp || !partWith(piece).HoldsAnything) continue;
-        const Kind kind = isLeaf(piece) ? Kind::Leaf : Kind::Solid;
-        for (const Triangle* const t : piece.Triangles) kinds[t->TableIndex] = kind;
+    std::vector<bool> isSolid(mesh.GetTriangleCount());
+    for (const Piece& piece : FindPieces(mesh)) {
+        const bool holdsAnything = piece.IsClosed && std::abs(piece.Volume) > 0.5 * tolerance * AreaOf(piece);
+        if (!holdsAnything || isUneven[partOf.find(piece.Triangles[0]->TableIndex)])
+            continue;  // new triangles come last
+        for (const Triangle* const t : piece.Triangles) isSolid[t->TableIndex] = true;
     }
-    return kinds;
+    return isSolid;
 }
 
 constexpr short AllThatTurnsAlong = 0xFF;
@@ -416,7 +371,7 @@ bool TurnUnevenOnes(Mesh& mesh) {
 
 struct Divided {
     Mesh Solids;
-    Indices Walls, Leaves, Others;  // the former two end on solids all around
+    Indices Walls, Others;  // the former end on solids all around
 };
 
 Divided Divide(const Mesh& mesh, double tolerance) {
@@ -429,47 +384,87 @@ Divided Divide(const Mesh& mesh, double tolerance) {
         for (unsigned i = 0; i < closed.size(); ++i) (isWall[i] ? found.Walls : outer).push_back(closed[i]);
         if (!found.Walls.empty()) part = LinkedPartOf(mesh, outer);
         TurnOddOnes(part);
-        const std::vector<Kind> kinds = FindKinds(part, tolerance);
-        for (unsigned i = 0; i < kinds.size(); ++i) {
-            if (kinds[i] == Kind::Solid) solid.push_back(i);
-            if (i >= outer.size()) continue;
-            if (kinds[i] == Kind::Solid) isOther[outer[i]] = false;
-            if (kinds[i] == Kind::Leaf) found.Leaves.push_back(outer[i]);
+        const std::vector<bool> isSolid = FindSolid(part, tolerance);
+        for (unsigned i = 0; i < isSolid.size(); ++i) {
+            if (!isSolid[i]) continue;
+            solid.push_back(i);
+            if (i < outer.size()) isOther[outer[i]] = false;
         }
         found.Solids = LinkedPartOf(part, solid);
     }
-    for (const Indices& parts : {found.Walls, found.Leaves})
-        for (const unsigned t : parts) isOther[t] = false;
+    for (const unsigned t : found.Walls) isOther[t] = false;
     for (unsigned t = 0; t < isOther.size(); ++t)
         if (isOther[t]) found.Others.push_back(t);
     return found;
+}
+
+// Of the solid that each sheet lies in: 0 without any, and below 0 when it faces inwards.
+std::vector<double> FindVolumesAround(const std::vector<Sheet>& sheets, const Mesh& mesh, double tolerance) {
+    if (sheets.empty()) return {};
+    Mesh solids = mesh.Clone();
+    TurnOddOnes(solids);
+    SeparateTouchingSolids(solids.Convert());
+    std::vector<Piece> pieces = FindPieces(solids);
+    const auto solidCount = std::uint32_t(pieces.size());
+    for (const Sheet& sheet : sheets) pieces.push_back(sheet.BothSides);
+    const Nesting nesting(pieces);
+    std::vector<double> volumes;
+    for (std::uint32_t i = solidCount; i < pieces.size(); ++i) {
+        const auto around = nesting.FindAround(
+            i, [=](std::uint32_t other) { return other < solidCount; }, tolerance);
+        volumes.push_back(around ? pieces[*around].Volume : 0.0);
+    }
+    return volumes;
 }
 
 }  // namespace
 
 Mesh WithOneSide(const Mesh& mesh, double tolerance) {
     Mesh even = mesh.Clone();
-    return WithoutBacks(TurnUnevenOnes(even) ? even : mesh, tolerance, BacksOf::Closed);
+    const Mesh& source = TurnUnevenOnes(even) ? even : mesh;
+    const Sides sides = FindSides(source, tolerance);
+    if (sides.WithoutWalls.size() == sides.Single.size()) return source;
+    const std::vector<double> volumes = FindVolumesAround(sides.Sheets, PartOf(source, sides.WithoutWalls), tolerance);
+    Indices kept = sides.Single;
+    for (std::size_t i = 0; i < volumes.size(); ++i) {
+        const Sheet& sheet = sides.Sheets[i];
+        if (sheet.End == EndsOn::Closed)
+            for (const Triangle* const t : sheet.BothSides.Triangles) kept.push_back(t->TableIndex);
+        else if (sheet.End == EndsOn::Borders || volumes[i] <= 0.0)
+            Append(sheet.Fronts, kept);
+    }
+    std::ranges::sort(kept);
+    return LinkedPartOf(source, kept);
 }
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
     const Mesh single = WithOneSide(mesh, tolerance);
     Mesh once = single.Clone();
     Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
-    const bool isAnyTurned = Data::Surface::HasLinkRunningOneWay(once.Convert());
-    Mesh capped = once.Clone();
-    LinkAnew(capped);
+    bool isContradictory = Data::Surface::HasLinkRunningOneWay(once.Convert()) || &single.Convert() != &mesh.Convert();
+
+    const Sides sides = FindSides(once, tolerance);
+    Mesh capped = LinkedPartOf(once, sides.WithoutWalls);
     const bool isAnyCapped = AddCaps(capped, progress);
-    const Indices fronts = FindFronts(capped, tolerance);
+    const std::vector<double> volumes = FindVolumesAround(sides.Sheets, capped, tolerance);
     ThrowIfStopped(progress);
-    const bool isContradictory =
-        isAnyTurned || &single.Convert() != &mesh.Convert() || fronts.size() < capped.GetTriangleCount();
-    const auto [solids, walls, leaves, others] = Divide(PartOf(capped, fronts), tolerance);
-    const auto withoutCaps = [&](const Indices& triangles) {
-        Indices own;
-        for (const unsigned t : triangles)
-            if (fronts[t] < once.GetTriangleCount()) own.push_back(fronts[t]);
-        return WithoutBacks(LinkedPartOf(once, own), tolerance);
+    Indices own = sides.WithoutWalls;
+    for (std::size_t i = 0; i < volumes.size(); ++i)
+        if (const Sheet& sheet = sides.Sheets[i]; sheet.End == EndsOn::Closed && volumes[i] == 0.0)
+            Append(sheet.Fronts, own);
+    isContradictory |= own.size() > sides.WithoutWalls.size();
+    std::ranges::sort(own);
+    Mesh all = PartOf(once, own);
+    if (isAnyCapped) {
+        Indices caps(capped.GetTriangleCount() - sides.WithoutWalls.size());
+        std::iota(caps.begin(), caps.end(), unsigned(sides.WithoutWalls.size()));
+        all.AddMesh(PartOf(capped, caps), false, nullptr);
+    }
+
+    const auto [solids, walls, others] = Divide(all, tolerance);
+    const auto withoutCaps = [&](Indices triangles) {
+        std::erase_if(triangles, [&](unsigned t) { return t >= own.size(); });
+        return LinkedPartOf(all, triangles);
     };
     SolidsAndSheets found{solids, withoutCaps(others), isAnyCapped};
     if (!walls.empty()) found.Sheets.AddMesh(withoutCaps(walls), false, nullptr);
@@ -478,8 +473,6 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
         Mesh whole = mesh.Clone();
         found.WereInsideOut = !TurnOddOnes(whole);  // with the walls, which may have held others the right way round
     }
-    // Else they are where two solids touch.
-    if (!found.WereInsideOut && !leaves.empty()) found.Sheets.AddMesh(withoutCaps(leaves), false, nullptr);
     return found;
 }
 
