@@ -402,7 +402,7 @@ bool TriangleSplit::SplitTriangleEdge(Triangle* t, short edge) {
         const bool usesUpArea = verdict.Flattest >= Sliver && m_Pass <= PatientPasses;
         if (!isSound || !(usesUpArea || verdict.LongestNewSquare <= progressBelow)) continue;
         const bool movesSurface = !isLastResort && verdict.Height > LeastHeight * std::sqrt(m_SquareMaximum);
-        if (movesSurface && split.WouldTangle(*v, *m_Narrow)) continue;
+        if (movesSurface && m_Narrow && split.WouldTangle(*v, *m_Narrow)) continue;
 
         t->Owner->Vertices.RecordNewElm(v.get());
         m_FirstNewVertex = std::min(m_FirstNewVertex, v->TableIndex);

@@ -30,8 +30,8 @@ public:
     TriangleSplit(double maximumLength, double cosineLimit, bool splitFree);
     ~TriangleSplit();
 
-    // Before the first split: so that none makes triangles that cross others. The mesh, which has no octree, gets one
-    // that only serves for this.
+    // If wanted, before the first split: so that none makes triangles that cross others. The mesh, which has no octree,
+    // gets one that only serves for this.
     void KeepSheetsApart(GPolyhedron& mesh, General::Thermometer* onlyForStop);
     void SetTargetSurface(const Mesh& mesh);  // new vertices go onto a copy of it; folds of 60 degrees stay
     // New vertices keep half the maximum length away from the polylines; without splitFree, also from the border of
@@ -59,7 +59,7 @@ private:
     bool m_SplitFree;
     Mesh m_Target;                                              // may be empty
     std::unique_ptr<Borders> m_Borders;                         // may be null
-    Data::Primitive::TriangleSearchOctree* m_Narrow = nullptr;  // the mesh's
+    Data::Primitive::TriangleSearchOctree* m_Narrow = nullptr;  // the mesh's; may be null
 };
 
 }  // namespace kyl::Algo::Polish
