@@ -96,7 +96,7 @@ Result<PointCloud, ExitCode> SampleMesh::Compute(const Input& iParam) {
 
     constexpr unsigned Unlimited = std::numeric_limits<unsigned>::max();
     const auto most = unsigned(std::min<std::uint64_t>(iParam.MaxPointCount.value_or(Unlimited), Unlimited));
-    if (iParam.IncludeVertices && most < mesh.Vertices.size()) return {{}, ExitCode::Success};
+    if (iParam.IncludeVertices && most < VerticesOfTriangles(mesh).size()) return {{}, ExitCode::Success};
     const unsigned room = most - unsigned(vertices.GetPointCount());
     if (room == 0 || mesh.Triangles.empty()) return {vertices, ExitCode::Success};
 

@@ -83,14 +83,17 @@ SurfaceSamples SampleSurface(const GPolyhedron& mesh, double step, int options, 
     return {std::move(places), std::move(runs)};
 }
 
-std::vector<const MeshVertex*> VerticesAtDifferentPlaces(const GPolyhedron& mesh) {
+std::vector<const MeshVertex*> VerticesOfTriangles(const GPolyhedron& mesh) {
     std::vector<const MeshVertex*> vertices;
+    for (const MeshVertex* const v : mesh.Vertices)
+        if (v->TriUsing || mesh.Triangles.empty()) vertices.push_back(v);  // others were left by a deleted part
+    return vertices;
+}
+
+std::vector<const MeshVertex*> VerticesAtDifferentPlaces(const GPolyhedron& mesh) {
+    std::vector<const MeshVertex*> vertices = VerticesOfTriangles(mesh);
     std::vector<GPointDouble> places;
-    for (const MeshVertex* const v : mesh.Vertices) {
-        if (!v->TriUsing && !mesh.Triangles.empty()) continue;  // left by a part that was deleted
-        vertices.push_back(v);
-        places.push_back(v->Position);
-    }
+    for (const MeshVertex* const v : vertices) places.push_back(v->Position);
     const std::vector<bool> areRepeats = Partition::FindRepeats(places, Math::Utility::s_AbsoluteAccuracy);
     std::size_t count = 0;
     for (std::size_t i = 0; i < vertices.size(); ++i)
@@ -103,7 +106,7 @@ void GPolyhedron::Sample(double step, Cloud::GCloud& cloud, int options, unsigne
                          Thermometer* progress) const {
     const bool withVertices = !(options & SampleWithoutVertices), isLimited = maximumCount != 0;
     if (options & SampleWithNormals) UpdateCompressedNormal(NormalUpdate::VerticesAndTriangles);
-    if (isLimited && withVertices && maximumCount < Vertices.size()) return cloud.Empty();
+    if (isLimited && withVertices && maximumCount < VerticesOfTriangles(*this).size()) return cloud.Empty();
 
     CentredOutput output(cloud, GetCentroid(), options & SampleWithNormals);
     std::vector<GPointDouble> known;

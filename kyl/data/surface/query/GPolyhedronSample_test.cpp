@@ -37,6 +37,7 @@ TEST(GPolyhedronSample, GivesNothingOfADeletedPart) {
     mesh.DeleteTriangles({1});
     for (const GPointDouble& p : SamplesOf(mesh.Convert(), 0.3)) EXPECT_LT(p.x, 2.0);
     EXPECT_EQ(SamplesOf(mesh.Convert(), 0.0).size(), 3u);
+    EXPECT_EQ(SamplesOf(mesh.Convert(), 0.0, 0, 3).size(), 3u);  // nor does it count against a limit
 }
 
 TEST(GPolyhedronSample, CoversASurfaceFarFromTheOrigin) {

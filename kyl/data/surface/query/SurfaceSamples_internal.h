@@ -35,7 +35,8 @@ struct SurfaceSamples {
 SurfaceSamples SampleSurface(const GPolyhedron& mesh, double step, int options, unsigned maximumCount,
                              Thermometer* gauge, const std::vector<GPointDouble>& known);
 
-// The vertices of a mesh's triangles, or all if it has none; but of those at one place only the first.
-std::vector<const MeshVertex*> VerticesAtDifferentPlaces(const GPolyhedron& mesh);
+// The vertices of a mesh's triangles, or all if it has none.
+std::vector<const MeshVertex*> VerticesOfTriangles(const GPolyhedron& mesh);
+std::vector<const MeshVertex*> VerticesAtDifferentPlaces(const GPolyhedron& mesh);  // of those, the first at each place
 
 }  // namespace kyl::Data::Surface
