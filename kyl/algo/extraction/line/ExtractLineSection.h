@@ -35,7 +35,7 @@ struct ExtractLineSection {
         // Of the steps of a segment's fit; below 0: the width. A line is followed around a bend with steps of up to 0.4
         // times the root of (width x radius of the bend); with longer ones it ends there.
         double Length = -1.0;
-        double Step = -1.0;  // how far to look beyond an end; below 0: twice the width
+        double Step = -1.0;  // how far to look beyond an end, less an eighth of the length; below 0: twice the width
         std::int32_t CornerMode = Corners::AsFitted;
         bool Recentre = false;  // works on a clone around the origin
         Thermometer* ProgressBar = nullptr;

@@ -69,11 +69,11 @@ namespace ParallelMeshing::Internal {
 // The cloud has its space tree.
 std::vector<MeshingTask> CreateMeshingTasksKDTree(const PointCloud& cloud, std::uint64_t pointsPerTask, double margin,
                                                   Thermometer* progress);
-// Gives each task its mesh and its status. The noise is that of the points, as a standard deviation; 0: unknown. The
-// result: how many there are, and how many failed.
+// Gives each task its mesh and its status. Layers nearer to each other than the thinnest wall count as one surface. The
+// result: how many tasks there are, and how many failed.
 std::array<std::uint32_t, 2> ProcessMeshingTasks(const PointCloud& cloud, double sizeTriHole,
                                                  std::vector<MeshingTask>& tasks, Thermometer* progress,
-                                                 double noise = 0.0);
+                                                 double thinnestWall = 0.0);
 
 }  // namespace ParallelMeshing::Internal
 }  // namespace kyl::Algo::Reconstruction
