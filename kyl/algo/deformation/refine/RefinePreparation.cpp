@@ -107,10 +107,13 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
     std::ranges::nth_element(distances, farthest);
     const double reach = settings.Reach + Sidewards * *farthest;
     const double longest = std::max(Small * reach, 2.0 * settings.MinimalTriangleSize);
+    constexpr double Low = 0.1;  // by that length
+    // Beside a border that stays whole, triangles don't get shorter, but lower each time.
     const auto isLarge = [&](const Triangle& t) {
-        return std::ranges::any_of(std::array{0, 1, 2}, [&](int k) {
-            return (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).SquareLength() > longest * longest;
-        });
+        double edge = 0.0;
+        for (int k = 0; k < 3; ++k)
+            edge = std::max(edge, (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).Length());
+        return edge > longest && 2.0 * t.GetArea() > Low * longest * edge;
     };
     const auto isScannedInPart = [&](const Triangle& t) {
         bool isMet = false, isMissed = false;

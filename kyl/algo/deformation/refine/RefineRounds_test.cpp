@@ -373,6 +373,19 @@ TYPED_TEST(RefineRounds, AnOpenSeamIsNotTorn) {
     for (const auto& [x, y, z, u, v, w] : free) EXPECT_TRUE(free.contains({u, v, w, x, y, z}));
 }
 
+// Its border can't be halved with the rest of the large triangles there.
+TYPED_TEST(RefineRounds, ACoarseSheetThatWasScannedInPartGetsNoSliversAtItsBorder) {
+    const Mesh sheet(Shapes::Patch(1, 1, [](double u, double v) { return GPointDouble(16 * u, 16 * v, 0); }));
+    const PointCloud cloud = Ground(0, 9, [](double x, double y) { return 0.5 * std::sin(x / 3) * std::sin(y / 3); });
+    const Mesh mesh = this->Refined(sheet.Clone(), {.Cloud = cloud, .DeviationError = 0.02});
+    EXPECT_GT(mesh.GetTriangleCount(), 50u);
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k)
+            if (!t->Neighbor[k]) {
+                EXPECT_GT(2.0 * t->GetArea() / (t->Corner((k + 1) % 3) - t->Corner(k)).Length(), 0.05);
+            }
+}
+
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
     const auto isOther = [](const GPointDouble& p) { return p.x > 1.5; };
     const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});
