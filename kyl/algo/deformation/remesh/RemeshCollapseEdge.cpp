@@ -244,8 +244,8 @@ private:
         m_Mesh.Convert().DeleteVertex(a);
     }
 
-    // Whether an edge comes to be so long that it will be split again, and so on for ever. In a grid of rectangles each
-    // collapse makes edges that are up to twice as long as the short ones.
+    // Whether an edge comes to be so long that it will be split again, and so on for ever. Grids of rectangles need
+    // some twice as long as their short ones. Beside a vertex that stays, as on a line, that would just undo a split.
     bool MakesLongEdge(MeshVertex* a, MeshVertex* b, const GPointDouble& target) const {
         const bool mustLoosen = m_Rules.LoosenGrids && target != b->Position;
         const double longest = mustLoosen ? 2.0 : SplitAbove / CollapseBelow;  // of the longest short edge

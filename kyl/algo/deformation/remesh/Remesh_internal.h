@@ -38,7 +38,7 @@ bool SplitEdgesOf(const std::vector<bool>& triangles, const EdgeLengthInput& iPa
 
 struct CollapseRules {                                         // besides those of RemeshCollapseEdge
     bool AvoidLongEdges = false;                               // that Remesh would split again
-    bool LoosenGrids = false;                                  // but not there, or they could lose no edge at all
+    bool LoosenGrids = false;                                  // by some such edges: else they could lose none
     bool CoarsenSharpLines = false;                            // their vertices may go where they hardly bend
     double MostSag = std::numeric_limits<double>::infinity();  // of round ones then, besides a small part of the length
 };
