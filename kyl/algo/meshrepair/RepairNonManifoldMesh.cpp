@@ -3,6 +3,7 @@
 #include "kyl/algo/meshrepair/RepairNonManifoldMesh.h"
 
 #include <algorithm>
+#include <optional>
 #include <stdexcept>
 #include <vector>
 
@@ -141,32 +142,33 @@ Result<RepairNonManifoldMesh::Output, ExitCode> Run(const RepairNonManifoldMesh:
     };
     bool wasBroken = isBroken();
     const bool isAnySpare = wasBroken && RemoveRepeatedTriangles(mesh);
+    std::optional<std::size_t> oddBefore;
+    if (wasBroken) oddBefore = CountOddEdges(mesh);
     // Two walls in one place cross each other.
-    const bool isSolidOpened =
+    const bool isAnyWallGone =
         wasBroken && !iParam.RepairOnlyTopologicalError && RemoveRepeatedTriangles(mesh, CommonWalls::Go);
     // A triangle that is only turned over needn't go.
     const bool isAnyTurned =
         Data::Surface::LinkTurnedTriangles(mesh) || (wasBroken && Data::Surface::HasLinkRunningOneWay(mesh));
     if (isAnyTurned) Data::Surface::GPolyhedron2::CheckInvertPolyTri(mesh);
-    const bool isChanged = isAnySpare || isSolidOpened || isAnyTurned;
+    const bool isChanged = isAnySpare || isAnyWallGone || isAnyTurned;
     if (isChanged) wasBroken = isBroken();
 
     RepairNonManifoldMesh::Output output;
-    std::size_t oddBefore = wasBroken ? CountOddEdges(mesh) : 0;
     if (wasBroken) output.ChangedVertexCount = MendTopology(*ioParam.Mesh);
     Thermometer* const checking = stages.Next();
     const bool isKnownSound = !wasBroken && iParam.RepairOnlyTopologicalError;
     const Triangles faulty = isKnownSound ? Triangles() : FindFaults(mesh, iParam.RepairOnlyTopologicalError, checking);
     Thermometer* const replacing = stages.Next();
     if (!isChanged && !wasBroken && faulty.empty()) return {{}, ExitCode::NothingToRepair};
-    if (!wasBroken) oddBefore = CountOddEdges(mesh);
+    if (!oddBefore) oddBefore = CountOddEdges(mesh);
     if (!faulty.empty()) {
         RepairNonManifoldMesh::Output replaced = Replace(faulty, *ioParam.Mesh, replacing);
         output.UnfilledContours = std::move(replaced.UnfilledContours);
         output.ChangedVertexCount += replaced.ChangedVertexCount;
     }
-    const bool isSound = !mesh.Triangles.empty() && !isSolidOpened && output.UnfilledContours.empty() &&
-                         CountOddEdges(mesh) <= oddBefore;
+    const bool isSound =
+        !mesh.Triangles.empty() && output.UnfilledContours.empty() && CountOddEdges(mesh) <= *oddBefore;
     return {std::move(output), isSound ? ExitCode::Success : ExitCode::NotAllFilled};
 }
 

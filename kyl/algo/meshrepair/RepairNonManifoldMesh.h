@@ -1,9 +1,10 @@
 // Makes a mesh manifold.
 //
-// Of triangles that are there twice the same way round, one stays, unless there is a back for the other. Links that
-// contradict the corners are made anew. Where several fans of triangles meet in a vertex, or several sheets in an edge,
-// each gets vertices of its own in the same place; so a sheet that ended at another has a border there. Others go only
-// where they cross each other, or lack a corner; the holes that they leave are filled.
+// Of triangles that are there twice the same way round, one stays. If there is a back for the other, the two go
+// together, or both stay if only topological errors are repaired. Links that contradict the corners are made anew.
+// Where several fans of triangles meet in a vertex, or several sheets in an edge, each gets vertices of its own in the
+// same place; so a sheet that ended at another has a border there. Others go only where they cross each other, or lack
+// a corner; the holes that they leave are filled.
 //
 // Where solids stand wall to wall and one is inside out, the wall is there twice the same way round, too. Both stay if
 // only topological errors are repaired. Else they cross each other: one goes, and leaves a solid open.

@@ -86,16 +86,25 @@ TEST(RepairNonManifoldMesh, OfRepeatedTrianglesOneStays) {
             }
 }
 
-// Without it, the back would be a sheet on the solid.
-TEST(RepairNonManifoldMesh, ACopyStaysWithItsBack) {
-    auto [points, triangles] = ToArrays(Sphere(2));
-    const auto [a, b, c] = triangles[40];
-    triangles.insert(triangles.end(), {{a, b, c}, {a, c, b}});
+// One of the two alone would leave an open sheet on the solid.
+TEST(RepairNonManifoldMesh, ACopyAndItsBackStayOrGoTogether) {
+    const GPolyhedron solid = Sphere(2);
+    auto [points, triangles] = ToArrays(solid);
+    for (const std::size_t i : {3, 40, 41}) {
+        const auto [a, b, c] = triangles[i];
+        triangles.insert(triangles.end(), {{a, c, b}, {b, c, a}});
+    }
+    for (const bool onlyTopological : {true, false}) {
+        Mesh mesh(FromArrays(points, triangles));
+        RepairNonManifoldMesh::InOut inOut{&mesh};
+        EXPECT_EQ(RepairNonManifoldMesh::Compute({onlyTopological}, inOut).ExitCode, ExitCode::Success);
+        EXPECT_TRUE(mesh.IsClosed());
+        EXPECT_NEAR(mesh.ComputeVolume(), solid.GetVolume(), 1e-9);
+    }
     Mesh mesh(FromArrays(points, triangles));
-    RepairNonManifoldMesh::InOut inOut{&mesh};
-    EXPECT_EQ(RepairNonManifoldMesh::Compute({.RepairOnlyTopologicalError = true}, inOut).ExitCode, ExitCode::Success);
-    EXPECT_TRUE(mesh.IsClosed());
-    EXPECT_NEAR(mesh.ComputeVolume(), Sphere(2).GetVolume(), 1e-9);
+    EXPECT_EQ(mesh.Convert().ManifoldCheck(false, nullptr, nullptr, true), 0);
+    Testing::ExpectSolid(mesh, 2);
+    EXPECT_EQ(mesh.GetTriangleCount(), solid.Triangles.size());
 }
 
 // Not into one for all of them, and a leaf for each triangle of their walls.

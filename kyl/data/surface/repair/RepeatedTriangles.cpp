@@ -67,6 +67,7 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     std::ranges::sort(byCorners);
 
     std::vector<State> states(shape.Corners.size());
+    std::vector<RepeatedTriangle> repeated;
     std::vector<RepeatedTriangle> second, further;  // copies; those that have a back are among the latter
     for (std::size_t i = 1, first = 0; i < byCorners.size(); ++i) {
         const auto& [corners, index] = byCorners[i];
@@ -77,11 +78,12 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
         const std::array turned{corners[0], corners[2], corners[1]};
         const auto backs = std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; });
         (i == first + 1 && backs.empty() ? second : further).push_back({index, byCorners[first].second});
+        if (walls == CommonWalls::Go && i == first + 1 && backs.size() == 1)  // alone, the back would be an open sheet
+            repeated.push_back({backs.front().second, byCorners[first].second});
         if (walls == CommonWalls::StayWithoutBacks && i == first + 1)  // further copies have the same backs
             for (const auto& back : backs) states[back.second] = State::FaceOrBack;
     }
 
-    std::vector<RepeatedTriangle> repeated;
     if (second.empty() && further.empty()) return repeated;
     const EdgeTable edges(shape);
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {

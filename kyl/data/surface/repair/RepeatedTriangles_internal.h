@@ -13,7 +13,7 @@ struct MeshShape;
 
 // Where two solids stand wall to wall and one is inside out, the wall is there twice the same way round. Without the
 // copy one of them would be open. The same holds for a copy that has a back: the two are a closed leaf, unless the
-// caller takes backs away later on.
+// caller takes backs away later on. Where walls go, such a leaf goes whole.
 enum class CommonWalls { Stay, StayWithoutBacks, Go };
 
 // At each edge of the faces of three solids that lie on each other: there all three go on.
