@@ -192,6 +192,7 @@ enum class Region { AroundFolds, Everywhere };
 
 int OpenFolds(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Region region, Thermometer* progress) {
     const ScopeBase carried = KeepCarriedData(mesh);
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);  // later, new vertices would take the places of those that go
     const std::uint32_t vertexCount = mesh.Vertices.size();
     ThermProgress steps(progress, MostPasses);
     for (int pass = 0; pass < MostPasses && SplitFolds(mesh, foldCosine); ++pass) {

@@ -177,6 +177,7 @@ TEST(Stretch, SewsAPatchToItsSurroundings) {
 TEST(Stretch, TakesItsVerticesOutAgain) {
     for (const GPolyhedron& flat : {Shapes::Sheet(12, 12), Shapes::Sphere(3)}) {
         GPolyhedron mesh = Crumpled(flat, 0.35, 1);
+        for (int k = 0; k < 20; ++k) mesh.Vertices.RecordNewElm(new Primitive::MeshVertex());  // left by a deleted part
         mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
         EXPECT_EQ(GPolyhedron2::StretchPoly(mesh, false, -0.34, nullptr), 0);
         EXPECT_EQ(mesh.GetBrokenInvariant(), "");

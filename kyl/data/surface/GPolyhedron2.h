@@ -107,7 +107,8 @@ using PatchTest = std::function<std::vector<std::uint32_t>(const GPolyhedron& pa
 
 // ---- Stretching (GPolyhedronStretch.cpp)
 
-// Opens folds: neighbours whose normals have a cosine below the limit. 0; 1 smoothing failed; 2 all was taken back.
+// Opens folds, where neighbours' normals have a cosine below the limit, by moving selected vertices. 0; 1 smoothing
+// failed; 2 all was taken back.
 int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, General::Thermometer* progress);
 struct StretchPatchResult {
     enum : int { Done = 0, Failed = 2 };
