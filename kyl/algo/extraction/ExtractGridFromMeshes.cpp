@@ -80,7 +80,7 @@ struct Grid {
 bool HasTooManyColumns(const Mesh& mesh, const Grid& grid) {
     Range u;
     for (const Data::Primitive::MeshVertex* v : mesh.GetVertices())
-        if (v->Position.IsValid()) u.Add(Dot(GVector3(v->Position), grid.first));
+        if (v->TriUsing && v->Position.IsValid()) u.Add(Dot(GVector3(v->Position), grid.first));
     return (u.high - u.low) / grid.firstStep >= MostColumns;
 }
 

@@ -52,6 +52,15 @@ TEST(ExtractGridFromMeshes, NodesWithOneHeightComeLast) {
     ExpectNear(compute(0.6).LowerPoints.GetPoint(11), {3.5, 2.5, 0.25}, 1e-6);
 }
 
+TEST(ExtractGridFromMeshes, ADeletedPartLeavesNoColumns) {
+    Mesh mesh(Shapes::Together(Shapes::Sheet(4, 3), Shapes::Moved(Shapes::Sheet(1, 1), {1e6, 0, 0})));
+    mesh.DeleteTriangles({24, 25});
+    const std::vector<Mesh> meshes{mesh};
+    const auto [grid, code] = ExtractGridFromMeshes::Compute({meshes, X, Y, 1.0, 1.0, 0.0, {0.5, 0.5, 0}});
+    EXPECT_EQ(code, ExitCode::Success);
+    EXPECT_EQ(std::pair(grid.FirstCount, grid.SecondCount), std::pair(4, 3));
+}
+
 // 0.3 / 0.1 is just below 3; in map coordinates no distance between columns is a whole number of steps.
 TEST(ExtractGridFromMeshes, RoundingTakesNoRowAndPutsNoHeightOnAnotherNode) {
     for (const GPointDouble& corner : {GPointDouble(), HardInput::MapOrigin}) {

@@ -216,7 +216,9 @@ TEST(HealMesh, UnitesSolidsWithHoles) {
     };
     const auto below = withHoleNear(GriddedCube(20), {0.3, 0.3, 0.0});
     const auto above = withHoleNear(GriddedCube(20, 1.0, {0.5, 0.4, 0.3}), {1.2, 1.2, 1.3});
-    const Mesh healed = Healed(Together(below, above), 1e-6);
+    GPolyhedron both = Together(below, above);
+    both.Vertices.RecordNewElm(new Data::Primitive::MeshVertex(1e6, 0.0, 0.0));  // left by a deleted part
+    const Mesh healed = Healed(std::move(both), 1e-6);
     EXPECT_FALSE(healed.Convert().HasSelfIntersection(nullptr, nullptr));
     EXPECT_EQ(Testing::CountFreeEdges(healed), 6u);
     EXPECT_EQ(Testing::CountDoubledEdges(healed), 0u);

@@ -7,7 +7,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Extraction::Details {
@@ -15,8 +15,7 @@ namespace kyl::Algo::Extraction::Details {
 namespace {
 
 GBBox BoxOf(const MeshCore& mesh) {
-    GBBox box;
-    return mesh.GetBoundingBox(box.GetLowerPt(), box.GetUpperPt()) == 0 ? box : GBBox({}, {});
+    return mesh.Triangles.empty() ? GBBox({}, {}) : Data::Surface::BoxOfTriangles(mesh);
 }
 
 // To the same place in the other box; along an axis on which its own is flat, to the middle.

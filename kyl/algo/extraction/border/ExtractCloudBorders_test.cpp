@@ -105,7 +105,9 @@ TEST(CloudBorders, AFlatMeshElsewhereNamesBothBorders) {
     const Plate plate{.Spacing = 0.01};
     const auto place = [&](double u, double v) { return plate.At(90.0 * u - 45.0, 70.0 * v - 35.0); };
     const auto isHole = [&](const GPointDouble& p) { return std::hypot(p.x, p.y) < plate.Hole * plate.Spacing; };
-    const Mesh mesh(Shapes::Moved(Shapes::Without(Shapes::Patch(45, 35, place), isHole), {5.0, 6.0, 7.0}));
+    GPolyhedron moved = Shapes::Moved(Shapes::Without(Shapes::Patch(45, 35, place), isHole), {5.0, 6.0, 7.0});
+    moved.Vertices.RecordNewElm(new Data::Primitive::MeshVertex(90.0, 0.0, 0.0));  // as a deleted part leaves them
+    const Mesh mesh(std::move(moved));
     auto [contours, found] = ExtractMeshAllFreeContour::Compute({mesh});
     ASSERT_EQ(contours.Contours.size(), 2u);
     contours.Contours.emplace_back();

@@ -1,6 +1,7 @@
 // Colours from clouds. These are merged into one, so that a vertex costs one search however many they are.
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/platform/Progress.h"
@@ -45,7 +46,7 @@ int GPolyhedron::PutColorOnVertex(const Collection::TableSimpleOf<GCloud>& cloud
     all.OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
 
     if (GetType() != CompressedValue) SetType(GetType() == FloatValue ? CompressedValue : RgbColor);
-    const double distance = maximumDistance > 0.0 ? maximumDistance : GetMaxDimension() / 100.0;
+    const double distance = maximumDistance > 0.0 ? maximumDistance : BoxOfTriangles(*this).GetMaxDimension() / 100.0;
     const auto paint = [&](MeshVertex* v) {
         std::uint8_t rgb[3];
         if (ColorNear(all, v->Position, distance).GetRGB(rgb) == 0)

@@ -73,6 +73,17 @@ TEST(PutColorOnVertex, KeepsValuesAndTheColoursOfFarVerticesAsAsked) {
     for (const MeshVertex* const v : sheet.Vertices) ASSERT_NEAR(v->Colour.GetValue(1.0f, 2.0f), 1.5, 0.01);
 }
 
+TEST(PutColorOnVertex, ADeletedPartDoesntWidenTheDefaultDistance) {
+    GCloud cloud = Scan(GCloud::RgbColor, 0.0, 1000);
+    GPolyhedron sheet = Shapes::Sheet(10, 4);
+    auto* const left = new MeshVertex(1e4, 0.0, 0.0);
+    sheet.Vertices.RecordNewElm(left);
+    Collection::TableSimpleOf<GCloud> table;
+    table.Add(&cloud);
+    ASSERT_EQ(sheet.PutColorOnVertex(table, 0.0, Far::GetDefaultColour, nullptr, nullptr), Outcome::Done);
+    EXPECT_EQ(sheet.GetVertexNear(0.0, {10, 0, 0})->Colour.GetColorRef(), 0x808080);
+}
+
 TEST(PutColorOnVertex, ColoursHardMeshes) {
     GCloud cloud = Scan(GCloud::RgbColor, 0.0, 1000);
     OnHardMeshes([&](Mesh& mesh, const HardCase&) {

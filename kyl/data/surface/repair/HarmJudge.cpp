@@ -631,8 +631,10 @@ HarmJudge::HarmJudge(const GPolyhedron& before, const GPolyhedron& joined, doubl
 
 // As files with single precision round places, too. Without a former mesh, the new one tells how large they are.
 double HarmJudge::GetTolerance(const MeshShape& after) const {
-    GBBox box;
-    for (const GPointDouble& p : (m_Before.Places.empty() ? after : m_Before).Places) box.Update(p);
+    const MeshShape& shape = m_Before.Corners.empty() ? after : m_Before;
+    GBBox box;  // of the triangles: deleted parts may have left vertices far off
+    for (const auto& corners : shape.Corners)
+        for (const std::uint32_t v : corners) box.Update(shape.Places[v]);
     return 1e-6 * std::max(box.GetMaxDimension(), 1e-7 * ReachOf(box));
 }
 
