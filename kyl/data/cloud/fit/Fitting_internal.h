@@ -1,6 +1,6 @@
 // What the fits of shapes to clouds share. For their sources only.
 //
-// Most of them pair each point with its foot on the shape, and move the shape as the feet would best move onto the
+// Those of circles and outlines pair each point with its foot, and move the shape as the feet would best move onto the
 // points. That is slow, but finds its way from a poor start. It runs on a Sample that grows as the shape settles, and
 // an Extrapolation lengthens its steps. Minimise then takes the last ones on all points.
 #pragma once

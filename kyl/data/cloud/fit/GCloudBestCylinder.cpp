@@ -63,7 +63,7 @@ std::vector<Round> FindStarts(const GCloud& cloud, const Points& points, unsigne
     std::vector<Round> starts;
     const auto startAlong = [&](const GVector3& axis, bool throughPoints) {
         starts.push_back({point, axis, 0.0});
-        if (!hasPoint) Place(starts.back(), points, throughPoints);
+        Place(starts.back(), points, throughPoints && !hasPoint);
     };
     if ((flags & Flag::FromDirection) && given.Axis.IsValid()) {
         startAlong(given.Axis, true);

@@ -165,6 +165,17 @@ TEST(GCloudBestCylinder, StaysWhereACallerStartsIt) {
     }
 }
 
+TEST(GCloudBestCylinder, IsFoundFromAPointOnItsAxisAndALeaningDirection) {
+    using Start = GCloud::CylinderFit;
+    for (unsigned seed = 1; seed <= 100; ++seed) {
+        Bench bench(seed);
+        Fitted fit;
+        fit.First = bench.At(0.0, 0.0, 15.0), fit.Second = bench.At(0.5, 0.0, 16.0);
+        const PointCloud cloud = bench.Scan(Pipe(1.0, 30.0), 8, 0.001);
+        EXPECT_EQ(fit.Cylinder(cloud, Start::KeepPoint | Start::FromDirection), 0) << seed;
+    }
+}
+
 TEST(GCloudBestCylinder, ScanLinesAsLongAsTheStrideOfASample) {
     const Bench bench(1);
     PointCloud cloud;
