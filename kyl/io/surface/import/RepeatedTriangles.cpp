@@ -11,7 +11,6 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <span>
 
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -26,8 +25,6 @@
 namespace kyl::IO::MeshImport {
 
 using Data::Surface::Details::BoxTree;
-using Data::Surface::Details::CommonWalls;
-using Data::Surface::Details::MeshShape;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
 
@@ -164,40 +161,14 @@ void AddBacks(const TriangleSoup& soup, const LargeArray<Places>& places, const 
     }
 }
 
-MeshShape ShapeOf(const LargeArray<Places>& places, std::size_t pointCount) {
-    MeshShape shape;
+// Solids that lie in each other may have a face in common that both need.
+void SpareCommonFaces(const LargeArray<Places>& places, std::size_t pointCount, std::vector<std::size_t>& needless) {
+    Data::Surface::Details::MeshShape shape;
     shape.Places.resize(pointCount);
     shape.Corners.assign(places.begin(), places.end());
-    return shape;
-}
-
-// Of triangles that lie on each other by threes, the common faces of three solids. All three go on around such a face,
-// where a body that is there three times has no end.
-void SpareMeetingFaces(const MeshShape& shape, std::vector<bool>& isOneOfThree) {
-    const Data::Surface::Details::EdgeTable edges(shape);
-    const auto isThreefold = [&](const auto& side) { return isOneOfThree[side.Owner]; };
-    Collection::DisjointSets faceOf(std::uint32_t(isOneOfThree.size()));
-    edges.ForEachEdge([&](std::uint32_t, const auto& sides) {
-        const auto first = std::ranges::find_if(sides, isThreefold);
-        for (const auto& side : sides)
-            if (isThreefold(side)) faceOf.unite_lock_free(first->Owner, side.Owner);
-    });
-    std::vector<bool> ends(isOneOfThree.size()), goesOn(isOneOfThree.size());  // by face
-    edges.ForEachEdge([&](std::uint32_t, const auto& sides) {
-        const bool isRim = !std::ranges::all_of(sides, isThreefold);
-        for (const auto& side : sides) {
-            if (sides.size() < Data::Surface::Details::SidesWhereThreeMeet) ends[faceOf.find(side.Owner)] = true;
-            if (isRim) goesOn[faceOf.find(side.Owner)] = true;
-        }
-    });
-    for (std::uint32_t t = 0; t < isOneOfThree.size(); ++t)
-        if (ends[faceOf.find(t)] || !goesOn[faceOf.find(t)]) isOneOfThree[t] = false;
-}
-
-// Solids that lie in each other may have a face in common that both need.
-void SpareCommonFaces(const MeshShape& shape, std::vector<std::size_t>& needless) {
-    std::vector<bool> goes(shape.Corners.size());
-    for (const auto& repeated : Data::Surface::Details::FindRepeatedTriangles(shape, CommonWalls::StayWithoutBacks))
+    std::vector<bool> goes(places.size());
+    using Data::Surface::Details::CommonWalls, Data::Surface::Details::FindRepeatedTriangles;
+    for (const auto& repeated : FindRepeatedTriangles(shape, CommonWalls::StayWithoutBacks))
         goes[repeated.Index] = true;
     std::erase_if(needless, [&](std::size_t t) { return !goes[t]; });
 }
@@ -223,27 +194,10 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermomete
         const Places& p = places[entry[3]];
         return (p[0] < p[1]) + (p[1] < p[2]) + (p[2] < p[0]) == 2;
     };
-    const auto isSamePlace = [](const Entry& a, const Entry& b) {
-        return std::equal(a.begin(), a.begin() + 3, b.begin());
-    };
     std::vector<std::size_t> needless;
-    std::vector<bool> isMeeting;  // one of three that lie on each other, and of which one faces the other way
-    for (std::size_t first = 0, end = 0; first < count; first = end) {
-        while (end < count && isSamePlace(entries[first], entries[end])) ++end;
-        const std::span three(entries.begin() + first, entries.begin() + end);
-        if (three.size() != 3 || std::ranges::count_if(three, runsUp) % 3 == 0) continue;
-        isMeeting.resize(count);
-        for (const Entry& entry : three) isMeeting[entry[3]] = true;
-        needless.push_back(three[runsUp(three[0]) == runsUp(three[1]) ? 1 : 2][3]);
-    }
-    if (!isMeeting.empty()) {
-        SpareMeetingFaces(ShapeOf(places, soup.GetPointCount()), isMeeting);
-        std::erase_if(entries, [&](const Entry& entry) { return isMeeting[entry[3]]; });
-        std::erase_if(needless, [&](std::size_t t) { return !isMeeting[t]; });
-    }
     std::vector<Pair> pairs;
-    for (std::size_t i = 1, front = 0; i < entries.size(); ++i) {
-        if (!isSamePlace(entries[i], entries[front])) {
+    for (std::size_t i = 1, front = 0; i < count; ++i) {
+        if (!std::equal(entries[i].begin(), entries[i].begin() + 3, entries[front].begin())) {
             front = i;
             continue;
         }
@@ -256,7 +210,7 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermomete
         else
             pairs.push_back({entries[front][3], entries[i][3]});
     }
-    if (!needless.empty()) SpareCommonFaces(ShapeOf(places, soup.GetPointCount()), needless);
+    if (!needless.empty()) SpareCommonFaces(places, soup.GetPointCount(), needless);
     if (!pairs.empty()) AddBacks(soup, places, pairs, needless, onlyForStop);
     std::ranges::sort(needless);
     return needless;
