@@ -15,6 +15,7 @@
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -86,6 +87,25 @@ std::vector<MeshHole> FindHoles(Mesh& mesh) {
     return holes;
 }
 
+// The triangles of caps that run through their own surface, or lie on it. Their border leads around two bodies, as
+// where a tube stands on another one, and with the cap one of these would be inside out.
+std::vector<unsigned> FindWrong(const std::vector<std::vector<Triangle*>>& caps, const Mesh& mesh) {
+    DisjointSets surfaceOf(mesh.GetTriangleCount());
+    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (sides.size() == 2) surfaceOf.unite_lock_free(sides[0].Owner, sides[1].Owner);
+    });
+    const Data::Surface::Details::CrossingSearch search(mesh.Convert());
+    std::vector<unsigned> wrong;
+    for (const std::vector<Triangle*>& cap : caps) {
+        const auto isOfSurface = [&](const auto& crossed) {
+            return surfaceOf.find(crossed.first->TableIndex) == surfaceOf.find(cap[0]->TableIndex);
+        };
+        if (std::ranges::any_of(search.FindCrossed(cap), isOfSurface))
+            for (const Triangle* const t : cap) wrong.push_back(t->TableIndex);
+    }
+    return wrong;
+}
+
 }  // namespace
 
 bool AddCaps(Mesh& mesh, Thermometer* progress) {
@@ -93,13 +113,19 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
     if (holes.empty()) return false;
     const Outlines outlines(mesh);
     std::erase_if(holes, [&](const MeshHole& hole) { return outlines.Contain(hole); });
-    bool isAny = false;
+    const std::size_t formerCount = mesh.GetTriangleCount();
+    std::vector<std::vector<Triangle*>> caps;
     StopGauge onlyForStop(progress);
     for (MeshHole& hole : holes) {
-        isAny |= FillHole::Compute({.ProgressBar = &onlyForStop}, {&mesh, &hole}) == FillHole::ExitCode::Success;
+        const auto first = std::ptrdiff_t(mesh.GetTriangleCount());
+        FillHole::Compute({.ProgressBar = &onlyForStop}, {&mesh, &hole});
+        const auto& triangles = mesh.Convert().Triangles;
+        if (first < std::ssize(triangles)) caps.emplace_back(triangles.begin() + first, triangles.end());
         ThrowIfStopped(progress);
     }
-    return isAny;
+    if (caps.empty()) return false;
+    DeleteWithVertices(mesh, FindWrong(caps, mesh));
+    return mesh.GetTriangleCount() > formerCount;
 }
 
 void RemoveCaps(Mesh& healed, const GPolyhedron& former, double reach) {

@@ -205,6 +205,19 @@ Mesh WithoutFace(const Mesh& mesh, const GVector3& normal) {
     return open;
 }
 
+// The border at their joint leads around both, and a lid there would turn one of them inside out.
+TEST(HealMesh, ATubeThatStandsOnAnotherOneLeavesItWhole) {
+    const auto tube = [](const GPolyhedron& box, const GVector3& along) {
+        return WithoutFace(WithoutFace(Mesh(GPolyhedron(box)), along), -along);
+    };
+    for (const double unit : {1.0, 1000.0}) {
+        const Mesh lying = tube(Box({4 * unit, 2 * unit, 2 * unit}), {1, 0, 0});
+        Mesh both = tube(Box({2 * unit, 2 * unit, 4 * unit}, 1, {0, 0, 2 * unit}), {0, 0, 1});
+        both.AddMesh(lying, false, nullptr);
+        EXPECT_NEAR(Healed(both, 1e-5 * unit).ComputeSurface() / both.ComputeSurface(), 1.0, 1e-9) << unit;
+    }
+}
+
 TEST(HealMesh, UnitesSolidsWithHoles) {
     const auto withHoleNear = [](const GPolyhedron& solid, const GPointDouble& place) {
         Arrays arrays = ToArrays(solid);
