@@ -63,7 +63,8 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     StopGauge onlyForStop(&m_Progress);
     const auto startWalls = [this] { return StartStep(WallsStep); };
     const auto findThinnest = [this] {
-        return ThinnestWall ? *ThinnestWall : Data::Cloud::FindTypicalNoise(Input.CloudOfPoints).ThinnestWall;
+        return ThinnestWall ? *ThinnestWall
+                            : Data::Cloud::FindTypicalNoise(Input.CloudOfPoints, Input.IgnoreScanDir).ThinnestWall;
     };
     if (!knowsNormals)
         walls = UsesScanningDirections ? FindScannedWalls(*Volume, startWalls, &onlyForStop)

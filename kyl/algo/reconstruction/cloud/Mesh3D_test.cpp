@@ -915,6 +915,17 @@ TEST(Mesh3D, ThinPlatesWithAPadKeepBothSides) {
     EXPECT_GT(MeshOf(points, 0.0).ComputeSurface(), 1.9 * (width - 1) * (depth - 1));
 }
 
+// No point lies above another one, as if those of a flat face had been rounded to two heights.
+TEST(Mesh3D, ThinPlatesOfStaggeredPointsKeepBothSides) {
+    constexpr int side = 30;
+    Points points;
+    for (const GPointDouble& p : Grid(side, side)) {
+        points.push_back(p);
+        points.push_back(p + GVector3(0.5, 0.5, 0.3));
+    }
+    EXPECT_GT(MeshOf(points, 0.0).ComputeSurface(), 1.9 * (side - 1) * (side - 1));
+}
+
 // As the fins of a cooler, hardly farther apart than their points.
 TEST(Mesh3D, PlatesSideBySideKeepBothSides) {
     constexpr int side = 26;

@@ -138,15 +138,10 @@ std::optional<PointLayers> FindClearLayers(std::span<const KNNResult> points) {
     return {};
 }
 
-// Then all points anywhere lie on such levels. Those of a plate on a grid may do so, too. But they lie above each
-// other, and only three levels follow each other, if it has a pad.
+// Then all points anywhere lie on such levels, four or more of them in a row: three may be a plate with a pad.
 bool AreLevels(const PointLayers& layers, std::span<const KNNResult> points, const std::vector<GPointDouble>& sample) {
-    constexpr double MostNoise = 1e-3;      // of a step: what is left of exact levels
     constexpr double Tolerance = 0.05;      // of a step
     constexpr double LeastOnLevels = 0.95;  // of the points
-    constexpr double InRow = 4.0;           // levels
-    constexpr double Aside = 0.25;          // of the spacing in a layer, for a point above another one
-    if (layers.Deviation > MostNoise * layers.Gap) return false;
     std::set<double> levels;
     std::size_t onLevels = 0;
     for (const GPointDouble& p : sample) {
@@ -156,20 +151,9 @@ bool AreLevels(const PointLayers& layers, std::span<const KNNResult> points, con
         ++onLevels;
     }
     if (double(onLevels) < LeastOnLevels * double(sample.size())) return false;
-    double inRow = 0.0, before = 0.0;
-    for (const double level : levels) {
-        inRow = level == before + 1.0 ? inRow + 1.0 : 1.0;
-        if (inRow == InRow) return true;
-        before = level;
-    }
-    for (const KNNResult& p : points)
-        for (const KNNResult& q : points) {
-            const GVector3 off = q.Point - p.Point;
-            const double height = Dot(off, layers.Normal);
-            if (height > 0.5 * layers.Gap && off.SquareLength() - Square(height) < Square(Aside * layers.Spacing))
-                return false;
-        }
-    return true;
+    return std::ranges::any_of(levels, [&](double level) {
+        return levels.contains(level + 1.0) && levels.contains(level + 2.0) && levels.contains(level + 3.0);
+    });
 }
 
 }  // namespace kyl::Data::Cloud
