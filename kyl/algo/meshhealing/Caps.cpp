@@ -74,13 +74,14 @@ std::vector<MeshHole> FindHoles(Mesh& mesh) {
         for (const EdgeTable::Side& side : sides) edges[side.Owner][side.Edge] = edge;
         if (edge == Edge::Free) ++freeEdges[low], ++freeEdges[sides[0].High];
     });
+    constexpr std::uint32_t WhereThreeEnd = 3;  // free edges, at the vertex
     std::erase_if(holes, [&](const MeshHole& hole) {
         bool isAnyFree = false, isOther = false;
         hole.ForEachCell([&](const auto& cell) {
             const Triangle& t = *cell.BorderTriangle;
             const Edge edge = edges[t.TableIndex][std::size_t(t.FindVertexIndex(cell.BorderVertex))];
             isAnyFree |= edge == Edge::Free;
-            isOther |= edge == Edge::Paired || freeEdges[cell.BorderVertex->TableIndex] == 3;
+            isOther |= edge == Edge::Paired || freeEdges[cell.BorderVertex->TableIndex] == WhereThreeEnd;
         });
         return !isAnyFree || isOther;
     });
