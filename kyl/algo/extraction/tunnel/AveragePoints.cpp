@@ -102,10 +102,24 @@ std::unique_ptr<AveragePoints> AveragePoints::GetAngularSection(double width, st
     return section;
 }
 
+// Points are only ever added, and turned all together.
+std::span<const AveragePoints::PointInList> AveragePoints::GetPointsByAngle() const {
+    if (m_PointsByAngle.size() != m_AveragePointList.size()) {
+        m_PointsByAngle.clear();
+        for (const AveragePoint& point : m_AveragePointList)
+            m_PointsByAngle.push_back({&point, m_PointsByAngle.size()});
+        std::ranges::sort(m_PointsByAngle, {}, AngleOf);
+    }
+    return m_PointsByAngle;
+}
+
 void AveragePoints::TakeAngularSection(const AveragePoints& whole, double width, std::uint32_t index, bool onTop) {
     const double low = index * width - pi, high = low + width;
-    for (const AveragePoint& point : whole.m_AveragePointList)
-        if (low <= point.GetPoint().y && point.GetPoint().y < high) m_AveragePointList.push_back(point);
+    const std::span<const PointInList> byAngle = whole.GetPointsByAngle();
+    std::vector<PointInList> inside(std::ranges::lower_bound(byAngle, low, {}, AngleOf),
+                                    std::ranges::lower_bound(byAngle, high, {}, AngleOf));
+    std::ranges::sort(inside, {}, &PointInList::Place);
+    for (const PointInList& each : inside) m_AveragePointList.push_back(*each.Point);
     GatherAveragePointsInGroup(nullptr, nullptr);
     SetOnTop(onTop);
 }

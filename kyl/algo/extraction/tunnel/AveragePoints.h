@@ -12,6 +12,8 @@
 #include <list>
 #include <memory>
 #include <ranges>
+#include <span>
+#include <vector>
 
 #include "kyl/algo/extraction/tunnel/AveragePoint.h"
 
@@ -113,10 +115,18 @@ protected:
                                                         std::uint32_t& count);
 
 private:
+    struct PointInList {
+        const AveragePoint* Point;
+        std::size_t Place;
+    };
+    static double AngleOf(const PointInList& each) { return each.Point->GetPoint().y; }
+    std::span<const PointInList> GetPointsByAngle() const;
+
     const AveragePointParameters* m_Parameters;
     std::unique_ptr<AveragePointGridComputation> m_PointGridComputation;  // while points come in
     const AveragePoint* m_SelectedPoint = nullptr;
-    std::list<AveragePoint> m_AveragePointList;  // all finalised
+    std::list<AveragePoint> m_AveragePointList;        // all finalised
+    mutable std::vector<PointInList> m_PointsByAngle;  // sorted when a section is first taken
     std::list<AveragePointGroup> m_AverageGroups;
     std::list<AveragePointGroup> m_SavedGroups;
     Matrix3x4 m_MatrixWorld2Local;
