@@ -221,13 +221,11 @@ Edges AddOutlines(const std::vector<Multiline>& outlines, const Face& face, std:
     return edges;
 }
 
-// The corners of the front's triangles; none on failure.
+// The corners of the front's triangles; none on failure, as where an outline crosses itself.
 std::vector<unsigned> TriangulateFront(const std::vector<GPointDouble>& points, const Edges& outlines) {
     std::vector<Math::Algebra::Point2D> flat;
     for (const GPointDouble& p : points) flat.push_back({p.x, p.y});
-    auto result = ConstrainedDelaunay2D::Compute({flat, outlines});
-    if (result.ExitCode == ConstrainedDelaunay2D::ExitCode::ConstraintMissing)  // an outline crosses itself
-        result = ConstrainedDelaunay2D::Compute({flat});
+    const auto result = ConstrainedDelaunay2D::Compute({flat, outlines});
     std::vector<unsigned> corners;
     for (const auto& triangle : result.Output.Triangles)
         corners.insert(corners.end(), triangle.begin(), triangle.end());
