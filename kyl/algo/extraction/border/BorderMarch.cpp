@@ -8,7 +8,6 @@
 // At the highest verbosity the log gets a short marker for everything that happens.
 #include <cassert>
 #include <map>
-#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -70,10 +69,8 @@ public:
         constexpr int MostStepsFromOnePoint = 8;
         std::unordered_map<Index, int> steps;
         do {
-            const auto before = std::tuple(m_Current, m_Path.size(), m_HasError);
             if (++steps[m_Current] > MostStepsFromOnePoint || !Step()) break;
             assert(m_Path.size() == m_Line.GetPointCount());
-            if (before == std::tuple(m_Current, m_Path.size(), m_HasError)) break;
             if (m_HasError) m_DoubleLayer.End();
         } while (m_Current != m_Seed && m_Current != m_None);
         return m_Line;
