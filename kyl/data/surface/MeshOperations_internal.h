@@ -12,7 +12,8 @@ namespace kyl::Data::Surface {
 inline Primitive::GBBox BoxOfTriangles(const MeshCore& mesh) {
     Primitive::GBBox box;
     for (const Triangle* const t : mesh.Triangles)
-        for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
+        for (const MeshVertex* const v : t->Vertex)
+            if (v) box.Update(v->Position);
     return box;
 }
 

@@ -82,6 +82,8 @@ TEST(PutColorOnVertex, ADeletedPartDoesntWidenTheDefaultDistance) {
     table.Add(&cloud);
     ASSERT_EQ(sheet.PutColorOnVertex(table, 0.0, Far::GetDefaultColour, nullptr, nullptr), Outcome::Done);
     EXPECT_EQ(sheet.GetVertexNear(0.0, {10, 0, 0})->Colour.GetColorRef(), 0x808080);
+    sheet.Triangles[0]->Vertex[1] = nullptr;  // as damaged files leave it
+    EXPECT_EQ(sheet.PutColorOnVertex(table, 0.0, Far::GetDefaultColour, nullptr, nullptr), Outcome::Done);
 }
 
 TEST(PutColorOnVertex, ColoursHardMeshes) {
