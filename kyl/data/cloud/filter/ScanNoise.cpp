@@ -222,9 +222,10 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
     // them have a third of the deviation.
     constexpr double LeastShare = 0.6;
     constexpr std::uint64_t PlacesForLevels = 10000;
-    constexpr double Thin = 0.45;        // a gap, in spacings: the nearest points then lie on both sides
-    constexpr double LeastInSide = 0.4;  // of the points
-    constexpr double LeastSteps = 1.5;   // a wall of rounded points, in steps
+    constexpr double Thin = 0.45;         // a gap, in spacings: the nearest points then lie on both sides
+    constexpr double LeastInSide = 0.4;   // of the points
+    constexpr double SureOfSteps = 0.75;  // one place in four tells of rounding: noise and thin parts hide it from most
+    constexpr double LeastSteps = 1.5;    // a wall of rounded points, in steps
 
     const std::uint64_t count = cloud.GetPointCount();
     const KDTree tree(cloud);
@@ -259,7 +260,7 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
         ofWhole.push_back(std::min(most, DeviationFromSurface(std::span(nearest).first(Whole))));
         crowds.push_back(FindCrowdInRow(tree, place));
     }
-    const double thinnestWall = steps.empty() ? 0.0 : LeastSteps * Median(steps);
+    const double thinnestWall = steps.empty() ? 0.0 : LeastSteps * Quantile(steps, SureOfSteps);
     if (spacings.empty() || count < FewestPoints) return {.ThinnestWall = thinnestWall};
     TypicalNoise noise{Median(ofWhole), Median(spacings)};
     noise.CrowdInRow = std::uint64_t(Median(crowds));
