@@ -88,8 +88,7 @@ struct BestFit {
         NoComponents = 1,
         // A single component, or one twice; a wrong number of matrices; a misplaced offset; a length that isn't finite.
         InvalidInput = 2,
-        // No point of a component found a partner; with AllTogether, of any, or components slid off each other.
-        PairingFailed = 3,
+        PairingFailed = 3,    // no point of a component found a partner; with AllTogether, of any
         ExceptionRaised = 4,  // or a stop was requested
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);

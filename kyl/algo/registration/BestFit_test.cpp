@@ -377,31 +377,6 @@ TEST(BestFit, FitsAllTogetherInChainsAndRings) {
     }
 }
 
-// Nine arms of hilly ground that only meet in the middle, where few points hold them.
-TEST(BestFit, RefusesScansThatSlideOffEachOther) {
-    int refused = 0;
-    for (unsigned seed = 1; seed <= 20; ++seed) {
-        Random random(seed);
-        Components components;
-        std::vector<Matrix3x4> starts;
-        for (int arm = 0; arm < 9; ++arm) {
-            PointCloud cloud;
-            for (int i = 0; i < 500; ++i) {
-                const double turn = 0.7 * arm + random.Number(-0.3, 0.3);
-                const double reach = i % 7 ? random.Number(0.0, 6.0) : random.Number();
-                cloud.AddPoint(Hills(reach * std::cos(turn), reach * std::sin(turn)) + random.Direction() * 0.02);
-            }
-            components.push_back(cloud);
-            const double turn = random.Number(-2.0, 2.0);
-            starts.push_back(arm ? Nudge(turn, 0.1 * random.Direction()) : Matrix3x4());
-        }
-        refused +=
-            BestFit::Compute({.Components = components, .Mode = BestFit::FitMode::AllTogether, .Matrices = starts})
-                .ExitCode == Code::PairingFailed;
-    }
-    EXPECT_GE(refused, 10);
-}
-
 TEST(BestFit, AllTogetherUsesTheWholeOfEachAndTellsWhoFoundNoPartner) {
     const auto patch = [](double fromX) {
         return Shapes::Patch(40, 40, [=](double u, double v) { return Hills(fromX + 10.0 * u, 10.0 * v); });

@@ -384,11 +384,6 @@ public:
             }
         }
     }
-    std::size_t Count() const {
-        std::size_t count = 0;
-        for (const Overlap& o : m_Overlaps) count += o.Points.size();
-        return count;
-    }
     std::vector<Matrix3x4> BestMotions(std::span<const Matrix3x4> sinceStart, Reach& reach) const {
         std::vector<PointsOnPlanes> contacts;
         for (const Overlap& o : m_Overlaps)
@@ -420,9 +415,8 @@ OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitC
     return samples;
 }
 
-// False when half the pairs get lost: where few points overlap, components may slide off each other, however far. The
-// starts are those of the whole fit.
-bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts, Thermometer* gauge) {
+// The starts are those of the whole fit.
+void SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts, Thermometer* gauge) {
     const std::vector<std::size_t> bodies = BodyOfEach(context);
     std::vector<Matrix3x4> sinceStart(std::ranges::max(bodies) + 1);
     for (std::size_t body = 1; body < sinceStart.size(); ++body) {
@@ -432,7 +426,6 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
     }
     std::size_t divisor = FirstSlidingDivisor;
     std::vector<OwnSamples> samples;  // they stay the same until more are asked for
-    std::size_t countAtFirst = 0;     // of their pairs
     Reach reach;
     Settling settling;
     for (int pass = 0; pass < PassLimit; ++pass) {
@@ -453,8 +446,6 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
             distance = std::max(distance, component.m_Statistics.Mean);
             isDense &= own.IsComplete;
         }
-        if (countAtFirst == 0) countAtFirst = pairs.Count();
-        if (2 * pairs.Count() < countAtFirst) return false;
         const std::vector<Matrix3x4> motions = pairs.BestMotions(sinceStart, reach);
         assert(motions.size() == sinceStart.size() && motions[0] == Matrix3x4());
         for (BestFitComponent& component : context.m_Records)
@@ -462,13 +453,11 @@ bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
         for (std::size_t body = 1; body < motions.size(); ++body) sinceStart[body] = motions[body] * sinceStart[body];
 
         if (!settling.IsSettled(reach) && distance >= context.GoodEnoughDistance()) continue;
-        if (isDense) return true;
+        if (isDense) return;
         divisor *= SlidingGrowth;
         samples.clear();
-        countAtFirst = 0;
         settling.Restart();
     }
-    return true;
 }
 
 }  // namespace
@@ -486,8 +475,9 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     MergeOverlappingGroups(ioContext, groups, merging);
     Thermometer* const last = progress.Next();
     if (ioContext.MaySlide() && std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals))
-        return SlideTogether(ioContext, starts, last);
-    Relax(ioContext, last);
+        SlideTogether(ioContext, starts, last);
+    else
+        Relax(ioContext, last);
     return true;
 }
 
