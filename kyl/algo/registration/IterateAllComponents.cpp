@@ -384,6 +384,11 @@ public:
             }
         }
     }
+    std::size_t Count() const {
+        std::size_t count = 0;
+        for (const Overlap& o : m_Overlaps) count += o.Points.size();
+        return count;
+    }
     std::vector<Matrix3x4> BestMotions(std::span<const Matrix3x4> sinceStart, Reach& reach) const {
         std::vector<PointsOnPlanes> contacts;
         for (const Overlap& o : m_Overlaps)
@@ -415,8 +420,10 @@ OwnSamples SamplesForManyPairs(const BestFitComponent& component, const BestFitC
     return samples;
 }
 
-// The starts are those of the whole fit.
-void SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts, Thermometer* gauge) {
+// False when components slide off each other, as may happen where few points overlap. Then all are back in place. The
+// starts are those of the whole fit.
+bool SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts, Thermometer* gauge) {
+    constexpr double LeastShare = 0.8;  // of the pairs at the start
     const std::vector<std::size_t> bodies = BodyOfEach(context);
     std::vector<Matrix3x4> sinceStart(std::ranges::max(bodies) + 1);
     for (std::size_t body = 1; body < sinceStart.size(); ++body) {
@@ -426,8 +433,10 @@ void SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
     }
     std::size_t divisor = FirstSlidingDivisor;
     std::vector<OwnSamples> samples;  // they stay the same until more are asked for
+    double countAtFirst = 0.0;        // of these samples
     Reach reach;
     Settling settling;
+    for (BestFitComponent& component : context.m_Records) component.m_SavedMatrix = component.Placement();
     for (int pass = 0; pass < PassLimit; ++pass) {
         if (samples.empty())
             for (const BestFitComponent& component : context.m_Records)
@@ -446,6 +455,12 @@ void SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
             distance = std::max(distance, component.m_Statistics.Mean);
             isDense &= own.IsComplete;
         }
+        const double count = double(pairs.Count());
+        if (countAtFirst == 0.0) countAtFirst = count;
+        if (count < LeastShare * countAtFirst) {
+            for (BestFitComponent& component : context.m_Records) component.Place(component.m_SavedMatrix);
+            return false;
+        }
         const std::vector<Matrix3x4> motions = pairs.BestMotions(sinceStart, reach);
         assert(motions.size() == sinceStart.size() && motions[0] == Matrix3x4());
         for (BestFitComponent& component : context.m_Records)
@@ -453,11 +468,13 @@ void SlideTogether(BestFitContext& context, const std::vector<Matrix3x4>& starts
         for (std::size_t body = 1; body < motions.size(); ++body) sinceStart[body] = motions[body] * sinceStart[body];
 
         if (!settling.IsSettled(reach) && distance >= context.GoodEnoughDistance()) continue;
-        if (isDense) return;
+        if (isDense) return true;
         divisor *= SlidingGrowth;
         samples.clear();
+        countAtFirst = 0.0;
         settling.Restart();
     }
+    return true;
 }
 
 }  // namespace
@@ -474,10 +491,9 @@ bool IterateAllComponents(BestFitContext& ioContext) {
     MergeLeaves(ioContext, groups, merging);
     MergeOverlappingGroups(ioContext, groups, merging);
     Thermometer* const last = progress.Next();
-    if (ioContext.MaySlide() && std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals))
-        SlideTogether(ioContext, starts, last);
-    else
-        Relax(ioContext, last);
+    const bool maySlide =
+        ioContext.MaySlide() && std::ranges::all_of(ioContext.m_Records, &BestFitComponent::HasNormals);
+    if (!maySlide || !SlideTogether(ioContext, starts, last)) Relax(ioContext, last);
     return true;
 }
 
