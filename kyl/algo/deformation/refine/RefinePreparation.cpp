@@ -107,13 +107,24 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
     std::ranges::nth_element(distances, farthest);
     const double reach = settings.Reach + Sidewards * *farthest;
     const double longest = std::max(Small * reach, 2.0 * settings.MinimalTriangleSize);
-    constexpr double Low = 0.1;  // by that length
-    // Beside a border that stays whole, triangles don't get shorter, but lower each time.
+    constexpr double Low = 0.1;   // by that length
+    std::vector<char> isOnWhole;  // by table indices: vertices of long border edges that stay whole
+    const auto findWhole = [&] {
+        isOnWhole.assign(mesh.GetVertexCount(), false);
+        if (settings.Borders != KylRefine::FixedBorders) return;
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k) {
+                const MeshVertex *const a = t->Vertex[k], *const b = t->Vertex[Data::Primitive::NextCorner(k)];
+                if (!t->Neighbor[k] && (b->Position - a->Position).Length() > longest)
+                    isOnWhole[a->TableIndex] = isOnWhole[b->TableIndex] = true;
+            }
+    };
+    // Beside such an edge, triangles don't get shorter, but lower each time. Other low ones, as of a pipe, do get
+    // short.
     const auto isLarge = [&](const Triangle& t) {
-        double edge = 0.0;
-        for (int k = 0; k < 3; ++k)
-            edge = std::max(edge, (t.Corner(Data::Primitive::NextCorner(k)) - t.Corner(k)).Length());
-        return edge > longest && 2.0 * t.GetArea() > Low * longest * edge;
+        const double edge = t.LongestEdge();
+        const bool isBeside = std::ranges::any_of(t.Vertex, [&](const auto* v) { return isOnWhole[v->TableIndex]; });
+        return edge > longest && (!isBeside || 2.0 * t.GetArea() > Low * longest * edge);
     };
     const auto isScannedInPart = [&](const Triangle& t) {
         bool isMet = false, isMissed = false;
@@ -128,6 +139,7 @@ bool SplitAtRimOfScan(Mesh& mesh, const GCloud& cloud, const Settings& settings)
     bool isAnySplit = false;
     for (int i = 0; i < MostHalvings; ++i) {
         ThrowIfStopped(settings.ProgressBar);
+        findWhole();
         std::vector<char> isWanted(mesh.GetTriangleCount());
         ForEach(mesh.Convert().Triangles,
                 [&](const Triangle& t) { isWanted[t.TableIndex] = isLarge(t) && isScannedInPart(t); });

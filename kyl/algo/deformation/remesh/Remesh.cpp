@@ -6,7 +6,6 @@
 #include "kyl/algo/deformation/remesh/Remesh.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numbers>
 #include <optional>

@@ -15,7 +15,6 @@
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/extradata/StoredExtraData_internal.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
-#include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/attribute/MovedData_internal.h"
 #include "kyl/data/surface/attribute/PlaceBelow_internal.h"
