@@ -386,6 +386,25 @@ TYPED_TEST(RefineRounds, ACoarseSheetThatWasScannedInPartGetsNoSliversAtItsBorde
             }
 }
 
+TYPED_TEST(RefineRounds, APipeOfLongStripsStaysWhereItWasntScanned) {
+    Clouds::Points points;  // on its lower third, which bulges
+    for (double z = 0.0; z <= 20.0; z += 0.4)
+        for (int i = 0; i < 160; ++i) {
+            const double angle = 2.0 * std::numbers::pi * (i + 0.3) / 160.0;
+            const double radius = 10.0 + 0.5 * std::pow(std::sin(std::numbers::pi * z / 20.0), 2);
+            points.push_back({radius * std::cos(angle), radius * std::sin(angle), z});
+        }
+    const Mesh pipe(Shapes::Tube(10.0, 60.0, 96, 1));
+    const Mesh mesh = this->Refined(pipe.Clone(), {.Cloud = Clouds::From(points), .DeviationError = 0.02});
+    for (const Triangle* const t : mesh.GetTriangles())
+        for (int k = 0; k < 3; ++k) {
+            const GPointDouble &a = t->Corner(k), &b = t->Corner((k + 1) % 3);
+            if (a.z > 26.0 && b.z > 26.0) {
+                EXPECT_NEAR(std::hypot(0.5 * (a.x + b.x), 0.5 * (a.y + b.y)), 10.0, 0.1);
+            }
+        }
+}
+
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
     const auto isOther = [](const GPointDouble& p) { return p.x > 1.5; };
     const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});
