@@ -88,8 +88,9 @@ std::vector<MeshHole> FindHoles(Mesh& mesh) {
     return holes;
 }
 
-// The triangles of caps that run through their own surface, or lie on it. Their border leads around two bodies, as
-// where a tube stands on another one, and with the cap one of these would be inside out.
+// The triangles of caps that run through their own surface. Their border leads around two bodies, as where a tube
+// stands on another one, and with the cap one of these would be inside out. Those that only lie on it may close a
+// joint.
 std::vector<unsigned> FindWrong(const std::vector<std::vector<Triangle*>>& caps, const Mesh& mesh) {
     DisjointSets surfaceOf(mesh.GetTriangleCount());
     EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
@@ -98,8 +99,8 @@ std::vector<unsigned> FindWrong(const std::vector<std::vector<Triangle*>>& caps,
     const Data::Surface::Details::CrossingSearch search(mesh.Convert());
     std::vector<unsigned> wrong;
     for (const std::vector<Triangle*>& cap : caps) {
-        const auto isOfSurface = [&](const auto& crossed) {
-            return surfaceOf.find(crossed.first->TableIndex) == surfaceOf.find(cap[0]->TableIndex);
+        const auto isOfSurface = [&](const auto& crossed) {  // those with true may only touch it
+            return !crossed.second && surfaceOf.find(crossed.first->TableIndex) == surfaceOf.find(cap[0]->TableIndex);
         };
         if (std::ranges::any_of(search.FindCrossed(cap), isOfSurface))
             for (const Triangle* const t : cap) wrong.push_back(t->TableIndex);
