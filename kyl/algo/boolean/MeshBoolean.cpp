@@ -85,7 +85,9 @@ std::optional<std::vector<Mesh>> Combine(const Mesh& meshA, const Mesh& meshB, c
     // In the tips of very sharp gaps, the surface may lie on itself. Thin sheets with more folds than can go stay
     // whole.
     StopGauge onlyForStop(progress);
-    const Mesh largest = *std::ranges::max_element(meshes, {}, &Mesh::ComputeSurface);
+    std::vector<double> areas;
+    for (const Mesh& mesh : meshes) areas.push_back(mesh.ComputeSurface());
+    const Mesh largest = meshes[std::ranges::max_element(areas) - areas.begin()];
     for (Mesh& mesh : meshes) {
         Mesh mended = mesh;
         if (MendFolds(mended, &onlyForStop, &largest.Convert(), {&a.Get(), &b.Get()}) &&
