@@ -172,8 +172,8 @@ private:
     void Limit() {
         StopGauge onlyForStop(m_In.Thermo);
         if (IsLimited(m_In, MeshSmoothing::DistanceMode::Projection))
-            iS3_SmoothInfoVrtx::LimitVtxMovementByProjection(m_Mesh, m_Reference, m_In.IsComplexSurface,
-                                                             m_In.MaxDistance, &onlyForStop);
+            iS3_SmoothInfoVrtx::LimitVtxMovementByProjection(m_Mesh, m_Reference, m_In.OriginalMesh ? 0 : m_FormerCount,
+                                                             m_In.IsComplexSurface, m_In.MaxDistance, &onlyForStop);
         else if (IsLimited(m_In, MeshSmoothing::DistanceMode::OriginalVertex))
             iS3_SmoothInfoVrtx::LimitVtxMovementByVtxToVtxDist(m_Mesh, m_In.MaxDistance);
         if (HasReach(m_In) && !m_In.OriginalMesh)

@@ -300,11 +300,14 @@ void Record::TakeBackPush(GPolyhedron& mesh, double share) {
                           [share](MeshVertex& v, const Record& record) { v.Position -= share * record.LastPush; });
 }
 
-void Record::LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,
-                                          double maxDistance, Thermometer* progress) {
+void Record::LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, std::uint32_t countOnReference,
+                                          bool isComplexSurface, double maxDistance, Thermometer* progress) {
     using Projection::ProjectPointOnMesh;
     const auto limit = [&](MeshVertex& v, const Record& record) {
         if (record.IsLocked) return;
+        const double squareWay = (v.Position - record.OriginalPosition).SquareLength();
+        const bool isOnReference = v.TableIndex < countOnReference && !isComplexSurface;  // where it began
+        if (isOnReference && squareWay <= maxDistance * maxDistance) return;              // most need no search
         const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = reference, .PointToProject = v.Position});
         if (code != ProjectPointOnMesh::ExitCode::Success) return;
         const GPointDouble& flat = foot.ProjectedPoint;

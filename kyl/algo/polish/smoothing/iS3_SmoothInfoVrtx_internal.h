@@ -68,9 +68,10 @@ struct iS3_SmoothInfoVrtx {
     // their stored normals for the side 1, against them for -1.
     static void EqualizeVolume(GPolyhedron& mesh, const TrianglesOfVertices& around, double side);
     static void TakeBackPush(GPolyhedron& mesh, double share);  // of the last one
-    // Vertices that are farther come straight back to that distance; one without a projection stays.
-    static void LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, bool isComplexSurface,
-                                             double maxDistance, Thermometer* progress);
+    // Vertices that are farther come straight back to that distance; one without a projection stays. The first ones, up
+    // to a count, began on the reference.
+    static void LimitVtxMovementByProjection(GPolyhedron& mesh, const Mesh& reference, std::uint32_t countOnReference,
+                                             bool isComplexSurface, double maxDistance, Thermometer* progress);
     static void LimitVtxMovementByVtxToVtxDist(GPolyhedron& mesh, double maxDistance);
     // A vertex may lie near the former surface, and the new one yet be far from where the vertex was, as at the tip of
     // an ear. Of the first so many, such vertices move back until it is near again, and those around them a part of
