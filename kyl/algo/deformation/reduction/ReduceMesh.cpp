@@ -164,12 +164,16 @@ public:
             Data::Surface::Details::IsSurelyClear(light, stages.Next()))
             return {};
         if (!m_Judge) m_Judge.emplace(m_Former, /*reach=*/0.0);  // most meshes need none
-        return m_Judge->FindTwistedPairs(light, stages.Next());
+        std::vector<HarmJudge::Pair> pairs = m_Judge->FindTwistedPairs(light, m_Judged, stages.Next());
+        m_Judged = Data::Surface::Details::MeshShape(light);
+        for (const auto& [first, second] : pairs) m_Judged.Corners[first] = m_Judged.Corners[second] = {};
+        return pairs;
     }
 
 private:
     const GPolyhedron& m_Former;
     std::optional<HarmJudge> m_Judge;
+    Data::Surface::Details::MeshShape m_Judged;  // the last mesh, without what was harmful in it
 };
 
 // Of two triangles the larger one is the likelier to have gone astray. Where it goes back by several stages at once,

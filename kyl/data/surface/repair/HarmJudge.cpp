@@ -545,17 +545,22 @@ struct Comparison {
 
     // Those that weren't there before.
     std::vector<Twist> FindTwists(const GPolyhedron& mesh, double tolerance, Thermometer* progress = nullptr) const {
-        if (Added.empty()) return {};
+        return FindTwists(mesh, Added, tolerance, progress);
+    }
+    // Only those of some triangles.
+    std::vector<Twist> FindTwists(const GPolyhedron& mesh, const TriangleList& given, double tolerance,
+                                  Thermometer* progress) const {
+        if (given.empty()) return {};
         ProgressStages stages(progress, {1, 2, 5, 2});
         ThrowIfStopped(stages.Next());
-        std::vector<Twist> twists = FindFolds(Present.GetShape(), Added, tolerance);
+        std::vector<Twist> twists = FindFolds(Present.GetShape(), given, tolerance);
         const TriangleList known = Present.FindKnown(), doubtful = FindDoubtful(mesh, known, stages.Next());
         if (!doubtful.empty()) {
-            TriangleList added;
-            std::ranges::set_intersection(Added, doubtful, std::back_inserter(added));
+            TriangleList asked;
+            std::ranges::set_intersection(given, doubtful, std::back_inserter(asked));
             const Surface part(Present.GetShape(), doubtful);
             const std::vector<Twist> crossings =
-                FindCrossings(doubtful.size() < known.size() ? part : Present, added, tolerance, stages.Next());
+                FindCrossings(doubtful.size() < known.size() ? part : Present, asked, tolerance, stages.Next());
             twists.insert(twists.end(), crossings.begin(), crossings.end());
         }
         if (twists.empty()) return twists;
@@ -674,13 +679,21 @@ std::vector<std::uint32_t> HarmJudge::FindTwisted(const GPolyhedron& mesh, Therm
     return made;
 }
 
-std::vector<HarmJudge::Pair> HarmJudge::FindTwistedPairs(const GPolyhedron& mesh, Thermometer* progress) const {
+std::vector<HarmJudge::Pair> HarmJudge::FindTwistedPairs(const GPolyhedron& mesh, const MeshShape& judged,
+                                                         Thermometer* progress) const {
     const MeshShape after(mesh);
     const double tolerance = GetTolerance(after);
     std::vector<Pair> pairs;
     const Comparison comparison(m_Before, after, std::max(m_Reach, tolerance));
-    for (const Twist& twist : comparison.FindTwists(mesh, tolerance, progress))
-        pairs.push_back(std::minmax({twist.First, twist.Second}));
+    const TriangleList unjudged = judged.Corners.empty()
+                                      ? comparison.Added
+                                      : FindOthers(SortByPlaces(after, judged), SortByPlaces(judged, after));
+    // Triangles of the former mesh that are back may cross each other as before.
+    const auto isNew = [&](std::uint32_t t) {
+        return judged.Corners.empty() || std::ranges::binary_search(comparison.Added, t);
+    };
+    for (const Twist& twist : comparison.FindTwists(mesh, unjudged, tolerance, progress))
+        if (isNew(twist.First) || isNew(twist.Second)) pairs.push_back(std::minmax({twist.First, twist.Second}));
     std::ranges::sort(pairs);
     return pairs;
 }

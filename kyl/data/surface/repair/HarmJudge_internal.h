@@ -38,7 +38,11 @@ public:
     // The same, as pairs, which may have one triangle of the former mesh; in ascending order. Of two meshes that were
     // joined, those that both judges find are new, though each of the two triangles may have been in one mesh.
     using Pair = std::pair<std::uint32_t, std::uint32_t>;
-    std::vector<Pair> FindTwistedPairs(const GPolyhedron& after, Thermometer* progress = nullptr) const;
+    std::vector<Pair> FindTwistedPairs(const GPolyhedron& after, Thermometer* progress = nullptr) const {
+        return FindTwistedPairs(after, {}, progress);
+    }
+    // Only those with a triangle that isn't in a mesh which was judged already.
+    std::vector<Pair> FindTwistedPairs(const GPolyhedron& after, const MeshShape& judged, Thermometer* progress) const;
     // The triangles farther from the former surface than the reach, as where a hole was filled.
     std::vector<std::uint32_t> FindAdded(const GPolyhedron& after) const;
 

@@ -121,6 +121,20 @@ TEST(HarmJudge, BothJudgesFindWhereJoinedMeshesCross) {
     EXPECT_TRUE(HarmJudge(joined, 0.01).FindTwistedPairs(joined).empty());
 }
 
+TEST(HarmJudge, LooksOnlyAtWhatHasChangedSinceItLastJudged) {
+    const GPolyhedron sheet = Shapes::Sheet(2, 2);
+    const GPolyhedron wall = Shapes::Mapped(
+        Shapes::Sheet(1, 1), [](const GPointDouble& p) { return GPointDouble(0.7, p.y + 0.6, p.x - 0.5); });
+    const GPolyhedron joined = Shapes::Together(sheet, wall);
+    const auto findSince = [&](const GPolyhedron& before, const GPolyhedron& judged) {
+        return HarmJudge(before, 0.01).FindTwistedPairs(joined, Data::Surface::Details::MeshShape(judged), nullptr);
+    };
+    EXPECT_TRUE(findSince(sheet, joined).empty());
+    EXPECT_EQ(findSince(sheet, sheet), HarmJudge(sheet, 0.01).FindTwistedPairs(joined));
+    EXPECT_EQ(findSince(sheet, wall), findSince(sheet, sheet));  // the former sheet is back, and crosses the new wall
+    EXPECT_TRUE(findSince(joined, wall).empty());
+}
+
 TEST(HarmJudge, FindsAllCrossingsAmongThousandsOfSlivers) {
     constexpr unsigned count = 3000;
     // A quarter of a disc. Some vertices of its rim may stand where others are.
