@@ -54,6 +54,7 @@ public:
     GCloud Points;
     double SeedRadius = 0.0, Reach = 0.0;
 
+    const std::vector<GPointDouble>& GetSeeds() const { return m_Seeds; }
     PointCloud Handle() const { return {&m_Cloud, Conversion::DontTakeOwnership()}; }
     void Advance() { m_Progress.Progress(m_Progress.GetStep(), ProgressMode::Increment); }
 
@@ -266,8 +267,14 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
         if (!fit()) return ExtractResult::Failed;
     }
     if (patch.Points.GetNumber() < 4) return ExtractResult::Failed;
-    // A ball that was fitted to several things at once grows somewhere else.
-    if (2 * std::ranges::count_if(start, stays) <= std::ssize(start)) return ExtractResult::Failed;
+    // A ball that was fitted to several things at once grows somewhere else, or past what was picked.
+    const auto isNearestOnBall = [&](const GPointDouble& seed) {
+        return stays(
+            *std::ranges::min_element(start, {}, [&](const GPointDouble& p) { return (p - seed).SquareLength(); }));
+    };
+    if (2 * std::ranges::count_if(start, stays) <= std::ssize(start) ||
+        std::ranges::none_of(patch.GetSeeds(), isNearestOnBall))
+        return ExtractResult::Failed;
 
     const Thermometer delivery(1.0, ThermoShare::OfRest, progress);
     steps.ThrowIfOneFailed();

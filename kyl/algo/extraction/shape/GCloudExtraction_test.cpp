@@ -133,6 +133,23 @@ TEST(ExtractSphere, FindsTheBallAtItsSeedOrNone) {
     ExpectNear(together.Point, centre, 0.01);
 }
 
+// Few points in a corner, so the first fit takes in as many of the walls.
+TEST(ExtractSphere, PassesThroughItsSeed) {
+    PointCloud ball = Scans::Bench(1, {20, 0.7, 0.5}).Scan(Scans::Cap(0.5), 30, 0.005), cloud;
+    AddFloor(cloud, {}, 40);
+    AddGrid(cloud, {}, GVector3::ZDir, GVector3::XDir, 40, 0.01);
+    const Clouds::Points seeds = FinitePointsOf(ball.Convert());
+    for (const GPointDouble& seed : seeds) cloud.AddPoint(seed);
+    int found = 0;
+    for (const GPointDouble& seed : seeds) {
+        Extraction e({seed});
+        if (e.Sphere(cloud, 0.05) != Outcome::Done) continue;
+        ++found;
+        EXPECT_NEAR((seed - e.Point).Length(), e.Radius, 0.05);
+    }
+    EXPECT_GE(found, 25);
+}
+
 TEST(Extraction, FailsWhereThereIsNoSuchShape) {
     PointCloud floor;
     AddFloor(floor, {}, 40);
