@@ -41,7 +41,6 @@ namespace {
 constexpr unsigned UsualVertexCount = 100000;  // of the grid by which the distance between points is estimated
 constexpr double UsualTriangleSize = 3.0;      // in distances between points
 constexpr double Clearance = 0.5;              // the same: points that lie nearer to a line aren't meshed
-constexpr double FoldCosine = -0.9;            // between the normals of neighbours
 constexpr std::uint32_t BoxCorners = 8;        // the vertices that every tetrahedrization has
 
 double EstimateDistance(PointCloud& cloud) {
@@ -110,83 +109,15 @@ PointCloud WithNormalsAtLines(PointCloud& cloud, const std::vector<Multiline>& l
     return near;
 }
 
-using DirectedEdge = std::pair<const MeshVertex*, const MeshVertex*>;
-
-DirectedEdge DirectedEdgeOf(const Triangle& t, int k) {
-    return {t.Vertex[k], t.Vertex[Data::Primitive::NextCorner(k)]};
-}
-
-// Those between vertices of the mesh's borders: what a patch may collide with.
-std::set<DirectedEdge> EdgesAtBorders(const Mesh& mesh) {
-    std::set<const MeshVertex*> atBorders;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k)
-            if (const auto& [from, to] = DirectedEdgeOf(*t, k); !t->Neighbor[k]) atBorders.insert({from, to});
-    std::set<DirectedEdge> edges;
-    for (const Triangle* const t : mesh.GetTriangles())
-        for (int k = 0; k < 3; ++k)
-            if (const auto& [from, to] = DirectedEdgeOf(*t, k); atBorders.contains(from) && atBorders.contains(to))
-                edges.insert({from, to});
-    return edges;
-}
-
-// Whether the triangles from an index on double no edge, and don't just cover the back of a loose scrap. Then their
-// edges join the others.
-bool AcceptPatch(const Mesh& mesh, std::uint32_t first, std::set<DirectedEdge>& edges) {
-    std::set<DirectedEdge> added;
-    int seams = 0, folds = 0;
-    for (std::uint32_t i = first; i < mesh.GetTriangleCount(); ++i) {
-        const Triangle& t = mesh.GetTriangle(i);
-        for (int k = 0; k < 3; ++k) {
-            const DirectedEdge edge = DirectedEdgeOf(t, k);
-            if (edges.contains(edge) || !added.insert(edge).second) return false;
-            const Triangle* const beside = t.Neighbor[k];
-            if (!beside || beside->TableIndex >= first) continue;
-            ++seams;
-            folds += Dot(t.GetNormal(1), beside->GetNormal(1)) < FoldCosine;
-        }
-    }
-    if (2 * folds > seams) return false;
-    edges.merge(added);
-    return true;
-}
-
-// Whether several of its vertices lie in one place: FillHole may make one of them.
-bool TouchesItself(const MeshHole& hole) {
-    std::set<const MeshVertex*> vertices;
-    std::set<std::array<double, 3>> places;
-    hole.ForEachCell([&](const KylContTriExtCell& cell) {
-        const GPointDouble& p = cell.BorderVertex->Position;
-        vertices.insert(cell.BorderVertex);
-        places.insert({p.x, p.y, p.z});
-    });
-    return places.size() < vertices.size();
-}
-
-void FillOneByOne(Mesh& mesh, double triangleSize) {
-    std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(mesh, nullptr);
-    if (holes.empty()) return;
-    std::set<DirectedEdge> edges = EdgesAtBorders(mesh);
-    for (MeshHole& hole : holes) {
-        const std::uint32_t count = mesh.GetTriangleCount();
-        const bool mayLoseVertices = TouchesItself(hole);
-        FillHole::Compute({.MaxTriLength = triangleSize, .StopIfIntersection = true}, {&mesh, &hole});
-        if (!AcceptPatch(mesh, count, edges))
-            while (mesh.GetTriangleCount() > count)
-                mesh.Convert().RemoveTriAndDel(&mesh.GetTriangle(mesh.GetTriangleCount() - 1));
-        if (mayLoseVertices) edges = EdgesAtBorders(mesh);  // new vertices may get the addresses of lost ones
-    }
-    mesh.Convert().UpdateTriUsing();
-}
-
-// First by faces of the tetrahedra around all holes, which fit best. Lines that meet under an acute angle leave holes
-// that have no such faces.
+// First by faces of the tetrahedra around all holes, which fit best. They leave a third of the open edges, mostly where
+// lines meet under an acute angle: what can be closed there without cutting the mesh is closed hole by hole.
 void FillHoles(Output& output, double triangleSize) {
     const std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr);
     const std::uint32_t count = output.Mesh.GetTriangleCount();
     FillHoleVolumic::InOut inOut{output.Mesh};
     FillHoleVolumic::Compute({holes, triangleSize * triangleSize, 0.0, /*CheckBorderMatch=*/false}, inOut);
-    FillOneByOne(output.Mesh, triangleSize);
+    for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr))
+        FillHole::Compute({.MaxTriLength = triangleSize, .StopIfIntersection = true}, {&output.Mesh, &hole});
     if (output.NonInsertedLines.empty()) return;
 
     // A patch may have brought an edge that was missing.
