@@ -276,6 +276,7 @@ void RemoveTinySteps(Multiline& line) {
         if (!line[i].IsEqual(line[i + 1]) || !line.RemoveAt(LessNeeded(line, i))) ++i;
 }
 
+// Where a mesh has several edges below the accuracy one after the other, a ring would stay open there.
 void BridgeGaps(std::vector<Multiline>& lines, const Segments& shortOnes) {
     constexpr double RefuseNoPoint = -1.0;
     if (shortOnes.empty()) return;

@@ -98,6 +98,23 @@ TEST(IntersectionBetweenMeshes, CurvesStayClosedWhereSegmentsAreBelowTheAccuracy
     }
 }
 
+TEST(IntersectionBetweenMeshes, ARingStaysClosedWhereEdgesBelowTheAccuracyFollowEachOther) {
+    const std::vector<GPointDouble> ring{{-9, 0, 0}, {0, 0, 0}, {9e-6, 0, 0}, {18e-6, 0, 0}, {9, 0, 0}, {0, 9, 0}};
+    const unsigned count = unsigned(ring.size());
+    std::vector<GPointDouble> points;
+    std::vector<Shapes::Corners> triangles;
+    for (const double height : {-1.0, 0.0, 1.0})
+        for (const GPointDouble& p : ring) points.push_back({p.x, p.y, height});
+    for (unsigned i = 0; i < 2 * count; ++i) {
+        const unsigned next = i % count + 1 < count ? i + 1 : i + 1 - count;
+        triangles.insert(triangles.end(), {{i, next, next + count}, {i, next + count, i + count}});
+    }
+    const auto curves =
+        Curves(Shapes::FromArrays(points, triangles), Shapes::Moved(Shapes::Sheet(20, 20), {-9.5, -5.5, 0}));
+    ASSERT_EQ(curves.size(), 1u);
+    EXPECT_TRUE(curves[0].IsClosed());
+}
+
 TEST(IntersectionBetweenMeshes, CurvesStayClosedOnTrianglesNotFarAboveTheAccuracy) {
     constexpr double radius = 0.01;
     Random random;

@@ -329,6 +329,11 @@ TYPED_TEST(RefineRounds, WhatWasNotScannedStaysBesideADent) {
     };
     const Case cases[] = {{{100, 60, 20}, 4, [](const GPointDouble& p) { return p.x < 45; }},
                           {{100, 60, 20}, 1, [](const GPointDouble& p) { return p.x < 45; }},
+                          {{100, 60, 20},
+                           1,
+                           [](const GPointDouble& p) {  // no corner of the two triangles there
+                               return p.z == 20 && std::hypot(p.x - 25, p.y - 30) < 7;
+                           }},
                           {{100, 100, 2}, 4, [](const GPointDouble& p) { return p.z == 2; }}};
     for (const auto& [size, cells, isScanned] : cases) {
         SCOPED_TRACE(size.z + cells);
