@@ -71,6 +71,7 @@ struct HealMesh {
         // A length, which should be above what the mesh's file rounds. Vertices of different pieces, and those at
         // borders, are welded within it; borders of sheets within 10 times, and T-junctions within 100 times as much,
         // but for those between surfaces that lie over each other within 8 degrees, as the two skins of sheet metal.
+        // With edges shorter than that, more than a hundredth of the surface may vanish or fold: that is an error.
         double Tolerance = 0.001;
         Thermometer* ProgressBar = nullptr;  // may be null
     };
@@ -81,7 +82,7 @@ struct HealMesh {
     enum class ExitCode : std::uint32_t {
         EmptyMesh = 0,
         Success = 1,
-        Error = 2,  // also after a stop
+        Error = 2,  // also after a stop, and when the tolerance is too large for the triangles
     };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };

@@ -1205,11 +1205,20 @@ TEST(HealMesh, DoesNotWeldAcrossANarrowPlace) {
     EXPECT_EQ(healed.GetTriangleCount(), tube.GetTriangleCount());
 }
 
-TEST(HealMesh, RefusesWhatVanishesWithinTheTolerance) {
+TEST(HealMesh, RefusesToleranceThatFoldsTheSurfaceOrMakesItVanish) {
     const Arrays ball = Loose(ToArrays(Sphere(2)));
-    for (const Mesh& mesh : {Mesh(FromArrays(ball.points, ball.triangles)),
-                             Mesh(FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}))})
-        EXPECT_EQ(HealMesh::Compute({&mesh, 10.0}).ExitCode, HealMesh::ExitCode::Error);
+    const struct {
+        Mesh Of;
+        double Tolerance;
+    } cases[] = {
+        {FromArrays(ball.points, ball.triangles), 10.0},
+        {FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}), 10.0},
+        {Together(Sphere(3), Moved(Sphere(3), {0.6, 0.2, 0.1})), 0.25},  // edges of 0.15
+        {Together(GriddedCube(6, 2.0), GriddedCube(6, 2.0, {2.0, 0.0, 0.0})), 0.7},
+        {Sheet(20, 20), 0.2},  // borders are welded within 10 times as much
+    };
+    for (const auto& [mesh, tolerance] : cases)
+        EXPECT_EQ(HealMesh::Compute({&mesh, tolerance}).ExitCode, HealMesh::ExitCode::Error);
 }
 
 TEST(HealMesh, DoesNotFlattenASolidThatIsThinnerThanTheTolerance) {

@@ -148,18 +148,21 @@ Result<MergeDoubleVertices::Output, ExitCode> Run(const MergeDoubleVertices::Inp
     for (std::size_t i = 0; i < points.size(); ++i) points[i] *= 1.0 / counts[i];
     triangles.reserve(3 * std::size_t{mesh.GetTriangleCount()});
     std::vector<const Data::Primitive::Triangle*> origins;
+    double foldedArea = 0.0;
     const bool hasData = Data::Surface::HasCarriedData(mesh.Convert());
     for (const Data::Primitive::Triangle* const t : mesh.GetTriangles()) {
         const auto corner = [&](int k) { return numbers[clusterOf[t->Vertex[k]->TableIndex]]; };
         const unsigned a = corner(0), b = corner(1), c = corner(2);
         if (a == b || b == c || c == a) continue;
+        const GVector3 normal = Cross(points[b] - points[a], points[c] - points[a]);
+        if (Dot(t->GetNormal(0), normal) < 0.0) foldedArea += 0.5 * normal.Length();
         triangles.insert(triangles.end(), {a, b, c});
         if (hasData) origins.push_back(t);
     }
     auto [merged, exitCode] = Reconstruction::CreateMesh::Compute({points, triangles, true});
     if (exitCode == Reconstruction::CreateMesh::ExitCode::UnexpectedError) return {{}, ExitCode::UnexpectedError};
     if (!merged.IsEmpty()) Data::Surface::CarryOver(origins, merged.Convert());
-    return {{merged}, ExitCode::Success};  // empty when no triangle is left
+    return {{merged, foldedArea}, ExitCode::Success};  // empty when no triangle is left
 }
 
 }  // namespace

@@ -20,6 +20,7 @@ struct MergeDoubleVertices {
     };
     struct Output {
         Data::Surface::Mesh Mesh;  // the input itself when nothing was close; else a new one
+        double FoldedArea = 0.0;   // of triangles that were turned over
     };
     enum class ExitCode { EmptyMesh = 0, Success = 1, UnexpectedError = 2 };
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
