@@ -28,6 +28,8 @@ namespace kyl::Algo::MeshRepair {
 using ExitCode = RepairNonManifoldMesh::ExitCode;
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::Folds;
+using Data::Surface::RepairLinks;
 using Data::Surface::Details::CommonWalls;
 using Data::Surface::Details::EdgeTable;
 using Data::Surface::Details::FanOf;
@@ -78,7 +80,7 @@ std::uint32_t MendTopology(Mesh& handle) {
     for (Triangle* const t : mesh.Triangles)
         for (MeshVertex*& corner : t->Vertex)
             if (!mesh.Vertices.IsPresent(corner)) corner = nullptr;
-    mesh.BadLinkRepair(true);  // deletes the triangles without a corner
+    RepairLinks(mesh, true, nullptr, Folds::Stay);  // deletes the triangles without a corner
     Data::Surface::RelinkCrowdedEdges(mesh, true);
 
     const std::uint32_t before = mesh.Vertices.size();
@@ -86,7 +88,7 @@ std::uint32_t MendTopology(Mesh& handle) {
     SeparateFans(mesh, FanOf::Links);
     if (CutCrowdedEdges(mesh)) {
         SeparateFans(mesh, FanOf::Links);
-        mesh.BadLinkRepair(true);  // two of three at an edge may still share it
+        RepairLinks(mesh, true, nullptr, Folds::Stay);  // two of three at an edge may still share it
     }
     const std::uint32_t made = mesh.Vertices.size() - before;
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);

@@ -211,7 +211,7 @@ bool LinkTurnedTriangles(GPolyhedron& mesh) {
     return isAnyLinked;
 }
 
-unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* onlyForStop) {
+unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* onlyForStop, Folds folds) {
     auto& triangles = mesh.Triangles;
     std::deque<Triangle*> doubtful;
     const auto doubt = [&doubtful](Triangle& t) {
@@ -231,7 +231,8 @@ unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* o
             const int k = n->GetEdge(a, b);
             if (k < 0 || n->Vertex[k] != b) {
                 doubt(t);
-            } else if (const Fold fold = n == t.Neighbor[NextCorner(e)] ? Unfold(t, e, *n) : Fold::Stays;
+            } else if (const Fold fold =
+                           folds == Folds::Go && n == t.Neighbor[NextCorner(e)] ? Unfold(t, e, *n) : Fold::Stays;
                        fold != Fold::Stays) {
                 twin = fold == Fold::GoesWhole && triangles.IsPresent(n) ? n : nullptr;
                 return false;

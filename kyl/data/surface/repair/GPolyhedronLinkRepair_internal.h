@@ -13,8 +13,10 @@ enum RelinkOption : unsigned short {
 };
 
 // GPolyhedron::BadLinkRepair for a mesh that nobody needs after a stop. Then it throws Exception::E_Escape, and leaves
-// some of the links cut.
-unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* onlyForStop);
+// some of the links cut. Folds are pairs of triangles back to back that are linked across two edges, as at the corners
+// of a sheet with two sides.
+enum class Folds { Go, Stay };
+unsigned RepairLinks(GPolyhedron& mesh, bool withFreeEdges, const Thermometer* onlyForStop, Folds folds = Folds::Go);
 
 // Its second half. Cuts the wrong links of some triangles of a mesh, and of the neighbours that are concerned. Then
 // links those that run through an edge in opposite directions. Gives the number of links that were cut or made. The

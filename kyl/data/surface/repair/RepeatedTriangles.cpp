@@ -54,6 +54,22 @@ void SpareWalls(const EdgeTable& edges, std::vector<State>& states, bool spareTu
     }
 }
 
+// Leaves the backs of those that are there twice to walls between solids, which need them: at some edge of such a wall,
+// more than one other triangle goes on. A leaf on a surface has only that.
+void SpareBacksBetweenSolids(const EdgeTable& edges, std::vector<RepeatedTriangle>& backs, std::uint32_t count) {
+    std::vector<bool> isBack(count);
+    for (const RepeatedTriangle& t : backs) isBack[t.Index] = true;
+    Collection::DisjointSets wallOf(count + 1);  // the last one is for all walls between solids
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        std::vector<std::uint32_t> there;
+        for (const EdgeTable::Side& side : sides)
+            if (isBack[side.Owner]) there.push_back(side.Owner);
+        for (const std::uint32_t t : there) wallOf.unite_lock_free(there[0], t);
+        if (!there.empty() && sides.size() > 3 * there.size() + 1) wallOf.unite_lock_free(there[0], count);
+    });
+    std::erase_if(backs, [&](const RepeatedTriangle& t) { return wallOf.find(t.Index) == wallOf.find(count); });
+}
+
 }  // namespace
 
 std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, CommonWalls walls) {
@@ -86,6 +102,7 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
 
     if (second.empty() && further.empty()) return repeated;
     const EdgeTable edges(shape);
+    if (!repeated.empty()) SpareBacksBetweenSolids(edges, repeated, std::uint32_t(states.size()));
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         for (const EdgeTable::Side& side : sides)  // where three faces lie on each other, each goes on at all edges
             if (sides.size() < SidesWhereThreeMeet && states[side.Owner] == State::FaceOrBack)
