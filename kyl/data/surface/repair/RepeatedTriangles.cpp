@@ -14,6 +14,9 @@ namespace kyl::Data::Surface::Details {
 
 namespace {
 
+// At each edge of the faces of three solids that lie on each other: there all three go on.
+constexpr std::size_t SidesWhereThreeMeet = 6;
+
 // A back that goes later on closes nothing. Where three solids meet, it is the face of one of them, and stays.
 enum class State : char { Stays, FaceOrBack, Back, MayGo, Goes };
 

@@ -1,7 +1,6 @@
 // Triangles that are there more than once.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -15,9 +14,6 @@ struct MeshShape;
 // copy one of them would be open. The same holds for a copy that has a back: the two are a closed leaf, unless the
 // caller takes backs away later on. Where walls go, such a leaf goes whole.
 enum class CommonWalls { Stay, StayWithoutBacks, Go };
-
-// At each edge of the faces of three solids that lie on each other: there all three go on.
-constexpr std::size_t SidesWhereThreeMeet = 6;
 
 struct RepeatedTriangle {
     std::uint32_t Index, First;  // its own, and that of the first one with the same corners in the same order

@@ -222,6 +222,24 @@ TEST(ReadExplodedPoly, SolidsWithRepeatedTrianglesComeOnce) {
     }
 }
 
+// One stands against another where that holds the third: there each has a face of its own.
+TEST(ReadExplodedPoly, ThreeSolidsThatMeetStayClosed) {
+    const GPolyhedron solids[] = {Shapes::GriddedCube(2, 2.0), Shapes::Cube(1.0, {1, 0, 0}),
+                                  Shapes::Cube(1.0, {2, 0, 0})};
+    std::array order{0, 1, 2};
+    do {
+        SCOPED_TRACE(testing::Message() << order[0] << order[1] << order[2]);
+        Points soup;
+        for (const int i : order)
+            for (const Triangle* const t : solids[i].Triangles)
+                for (int k = 0; k < 3; ++k) soup.New(t->Corner(k));
+        int err = -1;
+        const auto pieces = Read(soup, 0.0, err);
+        ASSERT_EQ(pieces->size(), 3u);
+        for (const GPolyhedron* const piece : *pieces) EXPECT_TRUE(piece->IsClosed());
+    } while (std::ranges::next_permutation(order).found);
+}
+
 // In their common wall, it lies on the other one's face as a copy does.
 TEST(ReadExplodedPoly, SolidsWallToWallStayClosedThoughATriangleIsTurned) {
     const GPolyhedron both = Shapes::Together(Shapes::Cube(), Shapes::Cube(1.0, {1, 0, 0}));

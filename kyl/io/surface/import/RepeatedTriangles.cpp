@@ -194,13 +194,20 @@ std::vector<std::size_t> FindNeedless(const TriangleSoup& soup, const Thermomete
         const Places& p = places[entry[3]];
         return (p[0] < p[1]) + (p[1] < p[2]) + (p[2] < p[0]) == 2;
     };
+    const auto isSamePlace = [&](std::size_t i, std::size_t j) {
+        return j < count && std::equal(entries[i].begin(), entries[i].begin() + 3, entries[j].begin());
+    };
     std::vector<std::size_t> needless;
     std::vector<Pair> pairs;
     for (std::size_t i = 1, front = 0; i < count; ++i) {
-        if (!std::equal(entries[i].begin(), entries[i].begin() + 3, entries[front].begin())) {
+        if (!isSamePlace(front, i)) {
             front = i;
             continue;
         }
+        const bool isSecondOfThree = i == front + 1 && isSamePlace(front, i + 1) && !isSamePlace(front, i + 2);
+        if (isSecondOfThree && runsUp(entries[i]) != runsUp(entries[front]) &&
+            runsUp(entries[i]) == runsUp(entries[i + 1]))
+            std::swap(entries[front], entries[i]);  // the one that faces alone is the back
         const bool hasBack = !pairs.empty() && pairs.back().Front == entries[front][3];
         if (hasBack) pairs.back().IsRepeated = true;
         if (hasBack && pairs.back().Other == pairs.back().Back && runsUp(entries[i]) != runsUp(entries[front]))
