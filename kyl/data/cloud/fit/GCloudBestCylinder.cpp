@@ -96,11 +96,14 @@ struct Candidate {
 
 Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned flags, double extent,
                Thermometer* progress) {
+    // What is to be kept would stand between a rough start and the points, so it waits until the cylinder is found. But
+    // near to six points lie many cylinders.
+    const unsigned kept = points.size() > 6 ? 0u : KeptBy(flags);
     // On a sample. What ends in a plane, or suits the other points less, stays as it began.
     const auto settle = [&](Candidate& candidate) {
         candidate.Rms = DeviationsFrom(candidate.Cylinder, points, false).Rms();
         Round settled = candidate.Cylinder;
-        if (!Settle(settled, RoundKind::Cylinder, KeptBy(flags), Sample(points).Get(), extent)) return;
+        if (!Settle(settled, RoundKind::Cylinder, kept, Sample(points).Get(), extent)) return;
         const double rms = DeviationsFrom(settled, points, false).Rms();
         if (rms < candidate.Rms) candidate = {settled, rms};
     };
@@ -142,7 +145,9 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
         const std::vector<Round> starts = FindStarts(cloud, aligned.Get(), flags, cylinder);
         Advance(progress, 0.05);
         Thermometer stage(0.8, progress);
-        cylinder = FindBest(starts, aligned.Get(), flags, extent, &stage);
+        const Round found = FindBest(starts, aligned.Get(), flags, extent, &stage);
+        cylinder = {flags & Flag::KeepPoint ? cylinder.Centre : found.Centre, found.Axis,
+                    flags & Flag::KeepRadius ? cylinder.Radius : found.Radius};
     }
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))

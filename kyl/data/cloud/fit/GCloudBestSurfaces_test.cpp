@@ -176,6 +176,29 @@ TEST(GCloudBestCylinder, IsFoundFromAPointOnItsAxisAndALeaningDirection) {
     }
 }
 
+// The axis to start from passes a half pipe by. An arc is too short to tell its side from there.
+TEST(GCloudBestCylinder, KeepsWhatItIsToldFromARoughDirection) {
+    using Start = GCloud::CylinderFit;
+    const struct {
+        double Radius, Length, Degrees, PointAt;
+        unsigned Kept;
+    } cases[] = {{2.0, 20.0, 180.0, 40.0, Start::KeepPoint | Start::KeepRadius},
+                 {10.0, 4.0, 9.0, 0.0, Start::KeepRadius}};
+    for (const auto& [radius, length, degrees, pointAt, kept] : cases) {
+        int wrong = 0;
+        for (unsigned seed = 1; seed <= 50; ++seed) {
+            Bench bench(seed);
+            Fitted fit;
+            fit.First = bench.At(0.0, 0.0, pointAt), fit.Radius = radius;
+            fit.Second = fit.First + bench.Pose * GVector3(0.1 * std::cos(seed), 0.1 * std::sin(seed), 1.0);
+            ASSERT_EQ(fit.Cylinder(bench.Scan(Pipe(radius, length, degrees), 200, 0.002), kept | Start::FromDirection),
+                      0);
+            wrong += fit.Rms > 0.004;
+        }
+        EXPECT_LE(wrong, 2) << degrees;
+    }
+}
+
 TEST(GCloudBestCylinder, ScanLinesAsLongAsTheStrideOfASample) {
     const Bench bench(1);
     PointCloud cloud;
