@@ -13,6 +13,7 @@
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/MemoryFailures_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/table/TableCluster.h"
@@ -135,6 +136,17 @@ ExpectedTimes ExpectTimes(const ComponentTable& components, int mode) {
     return times;
 }
 
+double AccuracyFor(const std::vector<BestFitComponent>& records) {
+    double size = 0.0;
+    GPointDouble place;
+    for (const BestFitComponent& record : records) {
+        if (record.m_PointCount == 0) continue;
+        size = std::max(size, record.m_pCloud->GetMaxDimension());
+        place = record.Placement() * record.m_pCloud->GetUpperPoint();
+    }
+    return Math::Utility::AccuracyWithin(size, place);
+}
+
 // Fits one component onto the first, and tells whether there was any pair.
 bool FitOnFirst(BestFitContext& context, BestFitComponent& component, bool isReference, Thermometer* progress) {
     BestFitComponent& first = context.m_Records[0];
@@ -209,6 +221,7 @@ BestFitOutcome FitComponents(ComponentTable components, std::vector<Matrix3x4>& 
     BestFitContext context{settings};
     for (std::size_t k = 0; k < components.size(); ++k)
         context.m_Records.emplace_back(*components[k], k, placements[k]);
+    context.m_Accuracy = AccuracyFor(context.m_Records);
     context.m_Records[0].m_pSurface = surface;
     for (std::size_t k = 1; k < components.size(); ++k) {
         if (areTogether || isBetterReference[k]) context.m_Records[k].PrepareSearch();

@@ -47,10 +47,10 @@ bool BestFitGroup::HoldsFirst() const {
     return std::ranges::any_of(m_Members, [](const BestFitComponent* member) { return member->m_Index == 0; });
 }
 
-double BestFitSettings::GoodEnoughDistance() const {
-    if (m_Precision == MatrixFit::BestFitPrecision::Coarse) return 10'000.0 * Math::Utility::s_AbsoluteAccuracy;
-    if (m_Precision == MatrixFit::BestFitPrecision::Medium) return 100.0 * Math::Utility::s_AbsoluteAccuracy;
-    return Math::Utility::s_AbsoluteAccuracy;
+double BestFitContext::GoodEnoughDistance() const {
+    if (m_Precision == MatrixFit::BestFitPrecision::Coarse) return 10'000.0 * m_Accuracy;
+    if (m_Precision == MatrixFit::BestFitPrecision::Medium) return 100.0 * m_Accuracy;
+    return m_Accuracy;
 }
 
 bool BestFitSettings::MaySlide() const {

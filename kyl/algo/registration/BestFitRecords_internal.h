@@ -95,11 +95,13 @@ struct BestFitSettings {
     const GPointDouble* m_pCenter = nullptr;
     const GVector3* m_pAxis = nullptr;
 
-    double GoodEnoughDistance() const;
     bool MaySlide() const;  // the points, along surfaces: all motions are free
 };
 
 struct BestFitContext : BestFitSettings {
+    double GoodEnoughDistance() const;
+
+    double m_Accuracy = 0.0;  // for components of this size
     std::vector<BestFitComponent> m_Records = {};
     // The share of the samples of component i that found a partner on j; negative once the two are attached to each
     // other for good. Empty unless all components are fitted together.

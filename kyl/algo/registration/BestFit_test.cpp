@@ -377,6 +377,31 @@ TEST(BestFit, FitsAllTogetherInChainsAndRings) {
     }
 }
 
+// In metres, their noise is as small as the absolute accuracy.
+TEST(BestFit, JoinsStripsThatCrossInAnyUnit) {
+    for (const double unit : {1.0, 0.001}) {
+        Random random(1);
+        Components components;
+        std::vector<Matrix3x4> starts;
+        for (int i = 0; i < 3; ++i) {
+            const double x = std::cos(i * Scans::Degree * 60.0), y = std::sin(i * Scans::Degree * 60.0);
+            PointCloud strip;
+            for (int k = 0; k < 400; ++k) {
+                const double along = random.Number(-6.0, 6.0), across = random.Number(-0.5, 0.5);
+                const GPointDouble p = Hills(along * x - across * y, along * y + across * x);
+                strip.AddPoint((p + random.Vector(-0.01, 0.01)) * unit);
+            }
+            components.push_back(strip);
+            starts.push_back(i == 0 ? Matrix3x4() : Nudge(0.7, GVector3(0.03, 0.02, -0.03) * unit, {}));
+        }
+        const auto [output, code] =
+            BestFit::Compute({.Components = components, .Mode = BestFit::FitMode::AllTogether, .Matrices = starts});
+        ASSERT_EQ(code, Code::Success);
+        for (const Matrix3x4& motion : output.Matrices)
+            EXPECT_LT(LargestMove(motion, GPointDouble(-6, -6, -1) * unit, GPointDouble(6, 6, 1) * unit), 0.3 * unit);
+    }
+}
+
 TEST(BestFit, AllTogetherUsesTheWholeOfEachAndTellsWhoFoundNoPartner) {
     const auto patch = [](double fromX) {
         return Shapes::Patch(40, 40, [=](double u, double v) { return Hills(fromX + 10.0 * u, 10.0 * v); });

@@ -343,7 +343,7 @@ void Relax(BestFitContext& context, Thermometer* gauge) {
 
         const double ratio = move == 0.0 ? distance : distance / move;
         const bool isUsedUp = ratio < previousRatio || distance < context.GoodEnoughDistance();
-        if (isDense && (isUsedUp || (PassLimit - pass) * move < Math::Utility::s_AbsoluteAccuracy)) return;
+        if (isDense && (isUsedUp || (PassLimit - pass) * move < context.m_Accuracy)) return;
         if (isUsedUp) {
             divisor *= 2;
             samples.clear();

@@ -210,7 +210,7 @@ bool IterateGroupOnGroup(const BestFitContext& iContext, const BestFitGroup& iMo
         const double move = LargestMove(step, box.GetLowerPt(), box.GetUpperPt());
         const bool isSettled =
             slides ? settling.IsSettled(reach) : statistics.Mean > (isComplete ? SettledRatio : StalledRatio) * move;
-        const bool leadsNowhere = isComplete && stepsLeft * move < Math::Utility::s_AbsoluteAccuracy;
+        const bool leadsNowhere = isComplete && stepsLeft * move < iContext.m_Accuracy;
         if (!isSettled && !leadsNowhere && statistics.Mean >= iContext.GoodEnoughDistance()) continue;
         if (isComplete) break;
         divisor *= slides ? SlidingGrowth : 2;
