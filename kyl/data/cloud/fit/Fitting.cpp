@@ -11,6 +11,7 @@
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/line/Multiline.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/solver/MeanPlane.h"
 
 namespace kyl::Data::Cloud::Fit {
@@ -216,14 +217,14 @@ bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, d
     }
 
     const Deviations heights = HeightsOf(points, middle, flat ? *flat : SpokeTo(middle, shape, kind).Normalized());
-    return ShowsBend(SquaresFrom(shape, kind, points), heights.Squares, points.size());
+    return ShowsBend(SquaresFrom(shape, kind, points), heights.Squares, points.size(),
+                     Math::Utility::AccuracyWithin(extent, middle));
 }
 
-bool ShowsBend(double toCurved, double toStraight, std::size_t pointCount) {
+bool ShowsBend(double toCurved, double toStraight, std::size_t pointCount, double accuracy) {
     constexpr double ByChance = 25.0;  // variances of the noise: each further unknown gains about one
     const auto count = double(pointCount);
-    return toStraight > count * Math::Utility::s_AbsoluteAccuracySquare &&
-           toStraight - toCurved > ByChance * toCurved / count;
+    return toStraight > count * accuracy * accuracy && toStraight - toCurved > ByChance * toCurved / count;
 }
 
 void DrawTurn(Line::Multiline& drawing, const GPointDouble& first, const GPointDouble& centre, const GVector3& axis) {

@@ -216,8 +216,8 @@ enum Kept : unsigned { KeptCenter = 0b111, KeptAxis = 0b11000, KeptRadius = 0b10
 bool Settle(Round& shape, RoundKind kind, unsigned kept, const Points& points, double extent,
             const Thermometer* onlyForStop = nullptr);
 // Whether points lie closer to a curved shape than to a straight one, by more than their noise would bring about. Both
-// are sums of square deviations.
-bool ShowsBend(double toCurved, double toStraight, std::size_t pointCount);
+// are sums of square deviations. What lies within the accuracy of the straight one is straight.
+bool ShowsBend(double toCurved, double toStraight, std::size_t pointCount, double accuracy);
 
 // Appends the first point, and 180 more up to a full turn about the axis.
 void DrawTurn(Line::Multiline& drawing, const GPointDouble& first, const GPointDouble& centre, const GVector3& axis);

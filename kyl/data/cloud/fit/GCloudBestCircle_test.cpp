@@ -175,6 +175,19 @@ TEST(GCloudBestCircle, NoOtherRingIsNarrower) {
     }
 }
 
+TEST(GCloudBestCircle, TheRingIsAsNarrowInMetres) {
+    for (unsigned seed = 1; seed <= 10; ++seed) {
+        const PointCloud cloud = Bench(seed).Scan(Arc(3.0, 90.0), 12, 0.003);
+        PointCloud small;
+        for (unsigned i = 0; i < 12; ++i) small.AddPoint(cloud.Convert().GetPoint(i) / 1024.0);
+        Circle c;
+        double ring[4] = {}, smallRing[4] = {};
+        ASSERT_EQ(cloud.Convert().BestCircularity(c.Centre, c.Normal, ring, 0, nullptr, nullptr, nullptr), 0);
+        ASSERT_EQ(small.Convert().BestCircularity(c.Centre, c.Normal, smallRing, 0, nullptr, nullptr, nullptr), 0);
+        EXPECT_NEAR(1024.0 * smallRing[0], ring[0], 1e-5) << seed;
+    }
+}
+
 // They lie best between two lines, which a ring only comes near to: its centre must not run away after them.
 TEST(GCloudBestCircle, TheRingOfScatteredPointsStaysWithinReach) {
     std::mt19937 random(1);

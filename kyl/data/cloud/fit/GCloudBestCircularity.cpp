@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/feature/fitted/FCircle.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/solver/DenseMath.h"
 
 namespace kyl::Data::Cloud {
@@ -127,8 +128,9 @@ int GCloud::BestCircularity(GPointDouble& centre, GVector3& normal, double* ring
     }
     Advance(progress, 0.1);
 
+    const double accuracy = Math::Utility::AccuracyWithin(GetMaxDimension(), centre);
     Deviations distances = DistancesOf(flat, {});
-    if (distances.Highest - distances.Lowest > s_AbsoluteAccuracy && flat.size() >= 4 && !(flags & Flag::KeepCentre)) {
+    if (distances.Highest - distances.Lowest > accuracy && flat.size() >= 4 && !(flags & Flag::KeepCentre)) {
         Thermometer stage(0.3, progress);
         const GPointDouble narrowest = FindNarrowest(flat, &stage);
         distances = DistancesOf(flat, narrowest);
@@ -148,7 +150,7 @@ int GCloud::BestCircularity(GPointDouble& centre, GVector3& normal, double* ring
         drawing->Clear();
         drawing->InsertBack(centre, 0.0);
         for (const int radius : {Ring::Inner, Ring::Mean, Ring::Outer}) {
-            if (radius == Ring::Inner || ring[Ring::Width] > s_AbsoluteAccuracy)
+            if (radius == Ring::Inner || ring[Ring::Width] > accuracy)
                 DrawCircle(*drawing, {centre, normal, ring[radius]});
         }
     }

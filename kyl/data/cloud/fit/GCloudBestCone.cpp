@@ -12,6 +12,7 @@
 #include "kyl/data/cloud/fit/Rejection_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/fitted/FCone.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/Scalars_internal.h"
 
 namespace kyl::Data::Cloud {
@@ -121,7 +122,8 @@ bool IsBetterThanPlane(const GCloud& cloud, const Points& points, const ConeFitP
     GVector3 normal;
     if (BestPlaneOf(cloud, middle, normal) != 0) return false;
     const double squares = cone.Deviation * cone.Deviation * double(points.size() - FewestPoints);
-    return ShowsBend(squares, HeightsOf(points, {}, normal).SquaresAboutMean(), points.size());
+    return ShowsBend(squares, HeightsOf(points, {}, normal).SquaresAboutMean(), points.size(),
+                     Math::Utility::AccuracyWithin(cloud.GetMaxDimension(), middle));
 }
 
 // Makes it begin at the narrow end of the points, or at its tip where some lie beyond that, and widen along its axis.

@@ -8,6 +8,7 @@
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/feature/fitted/FCylinder.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Circles.h"
 
 namespace kyl::Data::Cloud {
@@ -120,8 +121,9 @@ Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned 
     }
     // A single ring of points lies in a plane too, and so on a huge cylinder: that only wins by a clear margin.
     constexpr double Huge = 10.0, Margin = 2.0;  // times the extent, and times the deviation
+    const double accuracy = Math::Utility::AccuracyWithin(extent, points[0]);
     for (Candidate& candidate : candidates) {
-        if (candidate.Cylinder.Radius > Huge * extent) candidate.Rms = Margin * candidate.Rms + s_AbsoluteAccuracy;
+        if (candidate.Cylinder.Radius > Huge * extent) candidate.Rms = Margin * candidate.Rms + accuracy;
     }
     return Leader(candidates).Cylinder;
 }

@@ -344,6 +344,17 @@ TEST(GCloudBestSurfaces, ShallowOnesBendTheRightWay) {
     }
 }
 
+// A lens and a strip of a few millimetres, in metres.
+TEST(GCloudBestSurfaces, SmallOnesBendByLittle) {
+    for (unsigned seed = 1; seed <= 10; ++seed) {
+        Fitted lens, strip;
+        ASSERT_EQ(lens.Sphere(Bench(seed).Scan(Cap(0.1, 1.5), 400, 1e-7)), 0) << seed;
+        ASSERT_EQ(strip.Cylinder(Bench(seed).Scan(Pipe(0.1, 0.005, 3.0), 400, 1e-7)), 0) << seed;
+        EXPECT_NEAR(lens.Radius, 0.1, 0.001);
+        EXPECT_NEAR(strip.Radius, 0.1, 0.001);
+    }
+}
+
 // Along the axes, nothing makes a start lean to one side of the plane.
 TEST(GCloudBestSurfaces, AnExactGridHasNoRadius) {
     for (const int columns : {3, 4, 10}) {

@@ -44,7 +44,7 @@ bool LieOnOneLine(const Points& points, const GVector3& normal, double squares) 
     const double xy = (spread(frame.Row(0) + frame.Row(1)) - xx - yy) / 2.0;
     const double turn = 0.5 * std::atan2(2.0 * xy, xx - yy);  // of the best line
     const double across = spread(std::cos(turn) * frame.Row(1) - std::sin(turn) * frame.Row(0));
-    return across <= Thin * Thin * (xx + yy) && !ShowsBend(squares, across, points.size());
+    return across <= Thin * Thin * (xx + yy) && !ShowsBend(squares, across, points.size(), s_AbsoluteAccuracy);
 }
 
 bool HasNoEnd(const GeneralSlotData& shape, const Forced& forced, const GCloud& cloud) {
@@ -150,8 +150,8 @@ std::vector<Points> PointsAtEnds(OutlineKind kind, const GeneralSlotData& shape,
     std::vector<Points> ends;
     if (forced.Center || forced.Square) return ends;  // then the opposite side tells as well
     const Outline outline(kind, shape);
-    const double noise =
-        BeyondNoise * std::sqrt(SquaresInPlane(points, outline) / double(points.size())) + s_AbsoluteAccuracy;
+    const double noise = BeyondNoise * std::sqrt(SquaresInPlane(points, outline) / double(points.size())) +
+                         Math::Utility::AccuracyWithin(shape.length, shape.center);
     const auto add = [&](const GVector3& outwards, double GeneralSlotData::*size) {
         GeneralSlotData longer = shape;
         longer.*size *= 1.0 + Move;

@@ -16,6 +16,7 @@
 #include "kyl/data/feature/GFeature.h"
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Data::Cloud::Fit {
@@ -101,6 +102,12 @@ GCloud WithoutStrays(const GCloud& cloud, std::size_t count) {
     if (strays == 0 || limit == 0.0) return inside;
     for (const GCloudPointRef& p : FindFarthest(cloud, distanceOf, std::size_t(strays))) inside.SetBit(p, false);
     return inside;
+}
+
+// Of a point that lies on a shape, for the rounding.
+static double LeastSquare(const GCloud& cloud) {
+    const double accuracy = Math::Utility::AccuracyWithin(cloud.GetMaxDimension(), cloud.GetUpperPoint());
+    return accuracy * accuracy;
 }
 
 // ---- Where to begin
@@ -216,7 +223,7 @@ GCloud FindBeginning(const GCloud& cloud, std::size_t count, const RejectingFit&
     // The ways have most of their points in common: as trials show, about the cube root of their number counts.
     const double clearlyLess = std::cbrt(ShareByChance(deck, fit.FitsAny, 1.0)) * best.Squares;
     bool isBetter = deck.IsSample;  // which may hold no stray, where all points have led astray
-    const double exact = double(deck.Kept) * Math::Utility::s_AbsoluteAccuracySquare;
+    const double exact = double(deck.Kept) * LeastSquare(cloud);
     const Plan plan(deck.All.size(), std::size_t(std::ceil(share)), fit.FitsAny + 1);
     std::minstd_rand random;
     for (std::size_t i = 0; i < plan.Count && !best.IsClear; ++i) {
@@ -254,14 +261,14 @@ struct Noise {
     std::size_t PointCount = 0;
     double Variance = 0.0, Far = 0.0;
 
-    Noise(const std::vector<double>& residuals, std::size_t kept, std::size_t fitsAny) {
+    Noise(const std::vector<double>& residuals, std::size_t kept, std::size_t fitsAny, double leastSquare) {
         constexpr std::size_t Telling = 32;
         // Noise alone sends one of so many points as far, in standard deviations.
         const double farthest = 1.0 + std::sqrt(2.0 * std::log(double(residuals.size())));
         double squares = 0.0;
         for (const double residual : residuals) {
             if (PointCount >= kept && (residuals.size() <= Telling || !(residual <= Far))) break;
-            squares += residual * residual + Math::Utility::s_AbsoluteAccuracySquare;
+            squares += residual * residual + leastSquare;
             Variance = squares / std::max(double(++PointCount) - double(fitsAny), 1.0);
             Far = farthest * std::sqrt(Variance);
         }
@@ -290,7 +297,8 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     std::vector<double> residuals(all.size());
     std::ranges::transform(all, residuals.begin(), residualOf);
 
-    const Noise noise(residuals, deck.Kept, fit.FitsAny);
+    const double leastSquare = LeastSquare(cloud);
+    const Noise noise(residuals, deck.Kept, fit.FitsAny, leastSquare);
     if (residuals.back() <= std::min(StillNoise * std::sqrt(noise.Variance), Coarse * fitted.GetMaxDimension()))
         return true;  // none is a stray
     const auto firstFar = all.begin() + std::ptrdiff_t(noise.PointCount);
@@ -299,8 +307,7 @@ static bool IsSureOfEnds(const GCloud& cloud, std::size_t count, const Rejecting
     if (std::ranges::any_of(ends, &Points::empty)) return false;
 
     double squares = SurelyWorse * noise.Variance;
-    for (std::size_t i = 0; i < deck.Kept; ++i)
-        squares += residuals[i] * residuals[i] + Math::Utility::s_AbsoluteAccuracySquare;
+    for (std::size_t i = 0; i < deck.Kept; ++i) squares += residuals[i] * residuals[i] + leastSquare;
     const auto isNear = [&](const GPointDouble& p) { return fit.ResidualOf(p) <= noise.Far; };
     const double asMany = double(noise.PointCount) - 1.0 - std::sqrt(double(far.size()));
     const auto isAsGood = [&] {

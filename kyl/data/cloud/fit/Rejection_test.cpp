@@ -259,6 +259,21 @@ TEST(Rejection, MayBeAllowedFarMoreThanThereAre) {
     }
 }
 
+TEST(Rejection, FindsOutlinesInMetresToo) {
+    for (const Fit& fit : Fits()) {
+        if (fit.Name != std::string_view("rectangle") && fit.Name != std::string_view("round slot")) continue;
+        for (unsigned seed = 1; seed <= 20; ++seed) {
+            Bench bench(seed);
+            PointCloud cloud = bench.Scan(fit.On, 10, 0.0003), small;
+            for (const double angle : {seed + 0.0, seed + 2.0})
+                cloud.AddPoint(bench.At(4.0 * std::cos(angle), 4.0 * std::sin(angle), 0.1));
+            for (unsigned i = 0; i < 12; ++i) small.AddPoint(cloud.Convert().GetPoint(i) / 1024.0);
+            EXPECT_NEAR(1024.0 * fit.SizeOf(small.Convert(), bench, 2), fit.SizeOf(cloud.Convert(), bench, 2), 0.001)
+                << fit.Name << ", seed " << seed;
+        }
+    }
+}
+
 // As an outline is probed by hand. None of the points is a stray, so they tell its ends whichever are left out.
 TEST(Rejection, FitsFewCleanPoints) {
     for (const Fit& fit : Fits()) {
