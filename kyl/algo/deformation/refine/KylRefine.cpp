@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
+#include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/geometry/CubicEdge.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
@@ -175,6 +176,11 @@ void KylRefine::RefineSplit(GPolyhedron& mesh, Thermometer* progress, unsigned m
     Refinement::SplitMarkedEdges(mesh, InScratch, maxTriangles, cloud, &onlyForStop);
     steps.Progress(1, ProgressMode::Increment);
 
+    Polish::EdgeMarks marks(mesh);
+    if (workOnSelection)  // other triangles stay: across them, new edges would cut far into a round body
+        marks.MarkWhere([](const Triangle& t, int edge, int) {
+            return InScratch.IsOutsideSelection(t) || InScratch.IsOutsideSelection(*t.Neighbor[edge]);
+        });
     const OrphanedRecords orphans(mesh);
     Refinement::RelieveObtuseCorners(mesh, InScratch, [&](std::span<Triangle* const> inserted, bool wasOutside) {
         for (Triangle* const t : inserted) {

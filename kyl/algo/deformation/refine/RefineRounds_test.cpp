@@ -410,6 +410,30 @@ TYPED_TEST(RefineRounds, APipeOfLongStripsStaysWhereItWasntScanned) {
         }
 }
 
+// Across its long strips, an edge would run through the inside.
+TYPED_TEST(RefineRounds, TheUnselectedHalfOfAPipeStays) {
+    Clouds::Points points;
+    for (int i = 0; i < 10'000; ++i) {
+        const double angle = 0.1 * i;
+        points.push_back({10.0 * std::cos(angle), 10.0 * std::sin(angle), 0.004 * i});
+    }
+    Mesh pipe(Shapes::Tube(10.0, 40.0, 24, 1));
+    const auto isBehind = [](const Triangle& t) {
+        return std::ranges::all_of(t.Vertex, [](auto* v) { return v->Position.y > 1.0; });
+    };
+    Clouds::Points behind;
+    for (Triangle* const t : pipe.GetTriangles()) {
+        const GPointDouble centre = t->Corner(0) + (t->Corner(1) - t->Corner(0) + (t->Corner(2) - t->Corner(0))) / 3.0;
+        t->Flags = centre.y < 0.0 ? Triangle::SelectedFlag : 0;
+        if (isBehind(*t)) behind.push_back(centre);
+    }
+    const Mesh mesh = this->Refined(
+        pipe,
+        {.Cloud = Clouds::From(points), .DeviationError = 0.05, .DistanceWrongPoint = 2.0, .WorkOnSelection = true});
+    EXPECT_GT(mesh.GetTriangleCount(), 200u);
+    EXPECT_LT(FarthestFrom(mesh, behind), 1e-9);
+}
+
 TYPED_TEST(RefineRounds, SliversStayWhereNoPointIsNearOrThatAreUnselected) {
     const auto isOther = [](const GPointDouble& p) { return p.x > 1.5; };
     const GPolyhedron other = Shapes::Moved(TwoFans(100), {3, 0, 0});
