@@ -966,6 +966,36 @@ TEST(Mesh3D, ThinSheetsOfPartsKeepBothSides) {
     }
 }
 
+// The levels of the rounding pass for a thin wall on flat faces, and most points of the cloud lie in a real one.
+TEST(Mesh3D, BlocksOfRoundedPointsBesideAThinSheetStayWhole) {
+    constexpr int side = 20, reach = 40;
+    constexpr double noise = 0.02, step = 0.08, thickness = 0.3;
+    Random random;
+    Points points;
+    const auto add = [&](GPointDouble p) {
+        p += GVector3(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise));
+        for (int i = 0; i < 3; ++i) p[i] = std::round(p[i] / step) * step;
+        points.push_back(p);
+    };
+    for (const GPointDouble& p : Grid(side, side))
+        for (int axis = 0; axis < 3; ++axis)
+            for (const double height : {0.4 * step, side + 0.4 * step}) {
+                GPointDouble q;
+                q[axis] = height;
+                q[(axis + 1) % 3] = p.x + random.Number(0.2, 0.8);
+                q[(axis + 2) % 3] = p.y + random.Number(0.2, 0.8);
+                add(q);
+            }
+    for (const GPointDouble& p : Grid(reach, reach))
+        for (const double z : {0.0, thickness})
+            add({p.x + random.Number(0.2, 0.8) + 2.0 * side, p.y + random.Number(0.2, 0.8), z});
+    int openEdges = 0;
+    const Mesh mesh = Mesh3D::Compute({.CloudOfPoints = CloudOf(points)}).Output.Mesh;
+    for (const Data::Primitive::Triangle* t : mesh.Convert().Triangles)
+        for (int i = 0; i < 3; ++i) openEdges += t->Corner(0).x < 1.5 * side && !t->Neighbor[i];
+    EXPECT_EQ(openEdges, 0);
+}
+
 // Each side was seen from four directions. Some of them differ more than those that look at both sides from one place.
 PointCloud PlateSeenAslant(int side, double thickness) {
     constexpr double grazing = 0.5;

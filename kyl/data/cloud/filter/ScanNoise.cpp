@@ -222,10 +222,9 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
     // them have a third of the deviation.
     constexpr double LeastShare = 0.6;
     constexpr std::uint64_t PlacesForLevels = 10000;
-    constexpr double Thin = 0.45;         // a gap, in spacings: the nearest points then lie on both sides
-    constexpr double LeastInSide = 0.4;   // of the points
-    constexpr double SureOfSteps = 0.75;  // one place in four tells of rounding: noise and thin parts hide it from most
-    constexpr double LeastSteps = 1.5;    // a wall of rounded points, in steps
+    constexpr double Thin = 0.45;        // a gap, in spacings: the nearest points then lie on both sides
+    constexpr double LeastInSide = 0.4;  // of the points
+    constexpr double LeastSteps = 1.5;   // a wall of rounded points, in steps
 
     const std::uint64_t count = cloud.GetPointCount();
     const KDTree tree(cloud);
@@ -237,7 +236,8 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
         directions = cloud.Convert().BuildScanDirTable();
     KNNResultSet found(ForLayers);
     const std::vector<GPointDouble> forLevels = SamplePlaces(cloud.Convert(), PlacesForLevels);
-    std::vector<double> ofHalf, ofWhole, spacings, crowds, steps;
+    std::vector<double> ofHalf, ofWhole, spacings, crowds;
+    double step = 0.0;  // to which coordinates were rounded: noise and thin parts hide it from most places
     for (const GPointDouble& place : places) {
         tree.KnnSearch(place, found, true);
         const std::vector<KNNResult>& nearest = found.GetResults();
@@ -250,7 +250,7 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
         std::optional<PointLayers> layers = FindClearLayers(nearest);
         if (layers && layers->Gap < Thin * spacing) {
             const bool areLevels = AreLevels(*layers, nearest, forLevels);
-            steps.push_back(areLevels ? layers->Gap : 0.0);
+            if (areLevels) step = std::max(step, layers->Gap);
             // The sides of a wall have about as many points. Levels that no longer show, as of merged scans, seldom do.
             if (!areLevels && layers->LeastShare < LeastInSide) layers.reset();
         }
@@ -260,8 +260,7 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
         ofWhole.push_back(std::min(most, DeviationFromSurface(std::span(nearest).first(Whole))));
         crowds.push_back(FindCrowdInRow(tree, place));
     }
-    const double thinnestWall = steps.empty() ? 0.0 : LeastSteps * Quantile(steps, SureOfSteps);
-    if (spacings.empty() || count < FewestPoints) return {.ThinnestWall = thinnestWall};
+    if (spacings.empty() || count < FewestPoints) return {.ThinnestWall = LeastSteps * step};
     TypicalNoise noise{Median(ofWhole), Median(spacings)};
     noise.CrowdInRow = std::uint64_t(Median(crowds));
     const double half = Median(ofHalf);
@@ -273,7 +272,7 @@ TypicalNoise FindTypicalNoise(const PointCloud& cloud, bool ignoresScanningDirec
     const double tearing = noise.CrowdInRow > 1 ? TearingRows / double(noise.CrowdInRow) : Tearing;
     noise.TearsMeshes = isNoise && half > tearing * inRow;
     noise.RoughensMeshes |= noise.TearsMeshes;
-    noise.ThinnestWall = std::max(thinnestWall, noise.RoughensMeshes ? LeastThickness * noise.Deviation : 0.0);
+    noise.ThinnestWall = std::max(LeastSteps * step, noise.RoughensMeshes ? LeastThickness * noise.Deviation : 0.0);
     return noise;
 }
 
