@@ -2,8 +2,6 @@
 // above it. Who lies where is found by turns with the fit, as k-means does. Noise, too, falls into two parts. But those
 // of a wall are clear: they lie many times as far apart as the points stray from them.
 //
-// The neighbours on both sides must be mixed. At a step they aren't.
-//
 // All the same, a few vertices anywhere look as if they were in a wall, and would tear the surface there. So neighbours
 // must agree. Others there, as on edges and rims, learn from them which side is theirs.
 #include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
@@ -18,6 +16,7 @@
 #include <Eigen/Dense>
 
 #include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
+#include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -73,28 +72,6 @@ private:
     const KDTree m_Tree;
 };
 
-// Nearly the same, slower, but without a search tree of all: the nearest that are linked to v by two edges at most.
-Points PlacesLinked(const TetraVertex& v) {
-    constexpr std::size_t links = 13;  // of each vertex, the shortest: some have thousands
-    const auto squareDistance = [&](const TetraVertex* w) { return (w->Position - v.Position).SquareLength(); };
-    const auto keepNearest = [&](std::vector<TetraVertex*>& vertices, std::size_t count) {
-        std::ranges::sort(vertices, {},
-                          [&](const TetraVertex* w) { return std::pair(squareDistance(w), w->TableIndex); });
-        vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
-        vertices.resize(std::min(vertices.size(), count));
-    };
-    std::vector<TetraVertex*> near = VerticesAround(v), all;
-    keepNearest(near, links);
-    for (const TetraVertex* const w : near) {
-        const std::vector<TetraVertex*> more = VerticesAround(*w);
-        all.insert(all.end(), more.begin(), more.end());
-    }
-    keepNearest(all, Meshed.Neighbors);
-    Points places(all.size());
-    std::ranges::transform(all, places.begin(), &TetraVertex::Position);
-    return places;
-}
-
 // Lengths within it are in distances of the neighbours.
 struct Wall {
     static constexpr int TermCount = 6;
@@ -149,20 +126,6 @@ void Part(const std::vector<double>& heights, std::vector<std::uint8_t>& isUpper
     for (std::size_t i = lowerCount; i < heights.size(); ++i) isUpper[order[i]] = 1;
 }
 
-// Whether the points above the middle of the wall lie among those below it.
-bool AreMixed(const Wall& wall, const Points& around) {
-    constexpr double farthestApart = 0.7;  // the centroids
-    std::array<GVector3, 2> sums;
-    std::array<double, 2> counts = {};
-    for (const GPointDouble& place : around) {
-        const std::size_t side = wall.HeightOf(place) > 0.0;
-        const GVector3 p = wall.InFrame(place);
-        sums[side] += GVector3(p.x, p.y, 0.0);
-        ++counts[side];
-    }
-    return counts[0] > 0.0 && counts[1] > 0.0 && (sums[0] / counts[0] - sums[1] / counts[1]).Length() < farthestApart;
-}
-
 Wall FindWall(const Points& around, const Kind& kind) {
     constexpr int mostRounds = 8;                      // ends fits that creep on
     constexpr double thinnest = 1e-3;                  // in distances to a neighbour
@@ -212,9 +175,17 @@ Wall FindWall(const Points& around, const Kind& kind) {
     const double curvature =
         std::hypot(2.0 * wall.Middle[3], std::numbers::sqrt2 * wall.Middle[4], 2.0 * wall.Middle[5]);
     const double least = std::max(thinnest, kind.LeastThickness / wall.Distance);
-    if (wall.Thickness > least && wall.Thickness < kind.Thickest && curvature < sharpest && AreMixed(wall, around))
+    if (wall.Thickness > least && wall.Thickness < kind.Thickest && curvature < sharpest)
         wall.Clearness = wall.Thickness / std::max(wall.Noise, 1e-9 * wall.Thickness);
     return wall;
+}
+
+bool AreThereWalls(const Points& points, const Search& search, const Kind& kind, double veryClear,
+                   Thermometer* onlyForStop) {
+    const auto isInWall = [&](std::size_t i) {
+        return points[i].IsValid() && FindWall(search.PlacesAround(i), kind).Clearness > veryClear;
+    };
+    return Reconstruction::AreThereWalls(points.size(), isInWall, onlyForStop);
 }
 
 // For each point in a wall, the direction away from the other side; for others, and those that are no numbers, null.
@@ -260,15 +231,9 @@ std::vector<GVector3> FindSides(const Points& points, const Search& search, cons
 
 }  // namespace
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume,
-                                                             const std::function<double()>& findThinnest,
+std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume, const PointCloud& cloud,
                                                              const std::function<Thermometer*()>& startGauge,
                                                              Thermometer* onlyForStop) {
-    Kind kind = Meshed;
-    const auto isInWall = [&](const TetraVertex& v) { return FindWall(PlacesLinked(v), kind).Clearness > VeryClear; };
-    if (!AreThereWalls(volume, isInWall, onlyForStop)) return {};
-    kind.LeastThickness = findThinnest();
-    if (kind.LeastThickness > 0.0 && !AreThereWalls(volume, isInWall, onlyForStop)) return {};
     Points places(volume.Vertices.size());
     for (std::size_t i = 0; i < places.size(); ++i) {
         const TetraVertex& v = *volume.Vertices[std::uint32_t(i)];
@@ -277,7 +242,12 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& v
         else
             places[i] = v.Position;
     }
-    return PairUp(volume, FindSides(places, Search(places, kind), kind, startGauge()));
+    Kind kind = Meshed;
+    const Search search(places, kind);
+    if (!AreThereWalls(places, search, kind, VeryClear, onlyForStop)) return {};
+    kind.LeastThickness = Data::Cloud::FindTypicalNoise(cloud, true).ThinnestWall;
+    if (kind.LeastThickness > 0.0 && !AreThereWalls(places, search, kind, VeryClear, onlyForStop)) return {};
+    return PairUp(volume, FindSides(places, search, kind, startGauge()));
 }
 
 std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& points, double noise,
@@ -287,11 +257,8 @@ std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& poi
     const Kind kind{.Neighbors = MostNeighbors, .Thickest = 1.3, .Clear = 3.5, .LeastThickness = 3.0 * noise};
     constexpr double veryClear = 4.0;  // where hardly a wall is, most of it can't be told, and would be torn
     const Search search(points, kind);
-    const auto isInWall = [&](std::size_t i) {
-        return points[i].IsValid() && FindWall(search.PlacesAround(i), kind).Clearness > veryClear;
-    };
     ProgressStages stages(progress, {1, 20});
-    if (!AreThereWalls(points.size(), isInWall, stages.Next())) return {};
+    if (!AreThereWalls(points, search, kind, veryClear, stages.Next())) return {};
     return FindSides(points, search, kind, stages.Next());
 }
 
