@@ -104,7 +104,9 @@ public:
     struct Output {
         std::vector<Data::Surface::Mesh> ListOfMeshes;  // with OutputListOfPoly, the largest first
         Data::Surface::Mesh Mesh;                       // else
-        double SmoothedNoise = 0.0;  // the standard deviation of the noise that was taken away; 0: none was
+        // The standard deviation of the noise that was taken away; 0: none was. Walls that are less than five times as
+        // thick may have become one surface; with scanning directions at all points, less than three times.
+        double SmoothedNoise = 0.0;
     };
 
     enum class ExitCode : std::uint32_t {
