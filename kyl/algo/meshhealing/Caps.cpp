@@ -1,22 +1,20 @@
 #include "kyl/algo/meshhealing/Caps_internal.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
 #include <map>
-#include <set>
 #include <utility>
 #include <vector>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
-#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
-#include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
+#include "kyl/data/surface/repair/SeparateFans_internal.h"
+#include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -27,106 +25,78 @@ using Reconstruction::MeshHole;
 
 namespace {
 
-// Whether a border reaches about as far as a piece on it: then it is the outline of a sheet, which has no inside. With
-// a cap, its hills would be solids, and the cap their bottom.
-class Outlines {
-public:
-    explicit Outlines(const Mesh& mesh) : m_SizeAt(mesh.GetTriangleCount()) {
-        for (const auto& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles)) {
-            Data::Primitive::GBBox box;
-            for (const Triangle* const t : piece)
-                for (const MeshVertex* const v : t->Vertex) box.Update(v->Position);
-            for (const Triangle* const t : piece) m_SizeAt[t->TableIndex] = box.GetDiagonalLength();
-        }
-    }
-    bool Contain(const MeshHole& hole) const {
-        constexpr double OfPiece = 0.5;  // the diagonals of their boxes
-        const double size = hole.GetBoundingBox().GetDiagonalLength();
-        bool isOutline = false;
-        hole.ForEachCell(
-            [&](const auto& cell) { isOutline |= size > OfPiece * m_SizeAt[cell.BorderTriangle->TableIndex]; });
-        return isOutline;
-    }
-
-private:
-    std::vector<double> m_SizeAt;  // of the piece that each triangle is in
-};
-
-// Where three surfaces meet in an edge, one of them has no neighbour, and a border may run along it. It is that of a
-// hole if it goes on elsewhere. But where all three end, as the walls of a tray do, each way around is the border of
-// some.
-std::vector<MeshHole> FindHoles(Mesh& mesh) {
-    std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
-    if (holes.empty()) return holes;
-    enum class Edge : char { Paired, Junction, Free };
-    std::vector<std::array<Edge, 3>> edges(mesh.GetTriangleCount());
-    std::vector<std::uint32_t> freeEdges(mesh.GetVertexCount());
-    const auto countSurfaces = [&](EdgeTable::Sides sides) {
-        std::set<const MeshVertex*> beside;
-        for (const EdgeTable::Side& side : sides)
-            beside.insert(mesh.GetTriangle(side.Owner).Vertex[Data::Primitive::PreviousCorner(side.Edge)]);
-        return beside.size();
+// How far they reach, however they are turned: from the first to the farthest one, and on to the farthest from there.
+double WidthOf(const std::vector<GPointDouble>& places) {
+    const auto farthestFrom = [&](const GPointDouble& from) {
+        return *std::ranges::max_element(places, {}, [&](const GPointDouble& p) { return (p - from).SquareLength(); });
     };
-    EdgeTable(mesh).ForEachEdge([&](std::uint32_t low, EdgeTable::Sides sides) {
-        const Edge edge = sides.size() % 2 == 0                           ? Edge::Paired
-                          : sides.size() == 1 || countSurfaces(sides) < 3 ? Edge::Free
-                                                                          : Edge::Junction;
-        for (const EdgeTable::Side& side : sides) edges[side.Owner][side.Edge] = edge;
-        if (edge == Edge::Free) ++freeEdges[low], ++freeEdges[sides[0].High];
-    });
-    constexpr std::uint32_t WhereThreeEnd = 3;  // free edges, at the vertex
-    std::erase_if(holes, [&](const MeshHole& hole) {
-        bool isAnyFree = false, isOther = false;
-        hole.ForEachCell([&](const auto& cell) {
-            const Triangle& t = *cell.BorderTriangle;
-            const Edge edge = edges[t.TableIndex][std::size_t(t.FindVertexIndex(cell.BorderVertex))];
-            isAnyFree |= edge == Edge::Free;
-            isOther |= edge == Edge::Paired || freeEdges[cell.BorderVertex->TableIndex] == WhereThreeEnd;
-        });
-        return !isAnyFree || isOther;
-    });
-    return holes;
+    const GPointDouble end = farthestFrom(places[0]);
+    return (farthestFrom(end) - end).Length();
 }
 
-// The triangles of caps that run through their own surface. Their border leads around two bodies, as where a tube
-// stands on another one, and with the cap one of these would be inside out. Those that only lie on it may close a
-// joint.
-std::vector<unsigned> FindWrong(const std::vector<std::vector<Triangle*>>& caps, const Mesh& mesh) {
-    DisjointSets surfaceOf(mesh.GetTriangleCount());
-    EdgeTable(mesh).ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (sides.size() == 2) surfaceOf.unite_lock_free(sides[0].Owner, sides[1].Owner);
+// Where the borders of two bodies touch, they are linked. Cuts them apart when they face against each other there, and
+// both are open elsewhere, too: what is closed in by such links is only turned over.
+void PartBodies(Mesh& mesh) {
+    using Data::Surface::RunsLikeNeighbor;
+    const auto forEachEdge = [&](const auto& visit) {
+        for (Triangle* const t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k) visit(*t, k);
+    };
+    DisjointSets bodyOf(mesh.GetTriangleCount());
+    forEachEdge([&](const Triangle& t, int k) {
+        if (t.Neighbor[k] && !RunsLikeNeighbor(t, k)) bodyOf.unite_lock_free(t.TableIndex, t.Neighbor[k]->TableIndex);
     });
-    const Data::Surface::Details::CrossingSearch search(mesh.Convert());
-    std::vector<unsigned> wrong;
-    for (const std::vector<Triangle*>& cap : caps) {
-        const auto isOfSurface = [&](const auto& crossed) {  // those with true may only touch it
-            return !crossed.second && surfaceOf.find(crossed.first->TableIndex) == surfaceOf.find(cap[0]->TableIndex);
-        };
-        if (std::ranges::any_of(search.FindCrossed(cap), isOfSurface))
-            for (const Triangle* const t : cap) wrong.push_back(t->TableIndex);
+    std::vector<bool> isOpen(mesh.GetTriangleCount());  // by the bodies' roots
+    forEachEdge([&](const Triangle& t, int k) {
+        if (!t.Neighbor[k]) isOpen[bodyOf.find(t.TableIndex)] = true;
+    });
+    forEachEdge([&](Triangle& t, int k) {
+        if (RunsLikeNeighbor(t, k) && isOpen[bodyOf.find(t.TableIndex)] &&
+            isOpen[bodyOf.find(t.Neighbor[k]->TableIndex)])
+            Data::Surface::CutLink(t, k);
+    });
+}
+
+// None of a piece with a border that reaches about as far as itself: that is the outline of a sheet, which has no
+// inside. With caps, its hills would be solids, and the caps their bottom.
+std::vector<MeshHole> FindHoles(Mesh& mesh) {
+    std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
+    std::vector<std::uint32_t> pieceOf(mesh.GetTriangleCount());
+    std::vector<double> widths;
+    for (const auto& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles)) {
+        std::vector<GPointDouble> places;
+        for (const Triangle* const t : piece) {
+            pieceOf[t->TableIndex] = std::uint32_t(widths.size());
+            for (const MeshVertex* const v : t->Vertex) places.push_back(v->Position);
+        }
+        widths.push_back(WidthOf(places));
     }
-    return wrong;
+    const auto pieceAround = [&](const MeshHole& hole) {
+        return pieceOf[hole.GetContour()->First->BorderTriangle->TableIndex];
+    };
+    constexpr double OfPiece = 0.5;
+    std::vector<bool> isSheet(widths.size());
+    for (const MeshHole& hole : holes) {
+        std::vector<GPointDouble> places;
+        hole.ForEachCell([&](const auto& cell) { places.push_back(cell.BorderVertex->Position); });
+        if (WidthOf(places) > OfPiece * widths[pieceAround(hole)]) isSheet[pieceAround(hole)] = true;
+    }
+    std::erase_if(holes, [&](const MeshHole& hole) { return isSheet[pieceAround(hole)]; });
+    return holes;
 }
 
 }  // namespace
 
 bool AddCaps(Mesh& mesh, Thermometer* progress) {
-    std::vector<MeshHole> holes = FindHoles(mesh);
-    if (holes.empty()) return false;
-    const Outlines outlines(mesh);
-    std::erase_if(holes, [&](const MeshHole& hole) { return outlines.Contain(hole); });
+    if (mesh.IsClosed()) return false;
+    PartBodies(mesh);  // each with vertices of its own: else a border may lead from one to another
+    Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
     const std::size_t formerCount = mesh.GetTriangleCount();
-    std::vector<std::vector<Triangle*>> caps;
     StopGauge onlyForStop(progress);
-    for (MeshHole& hole : holes) {
-        const auto first = std::ptrdiff_t(mesh.GetTriangleCount());
-        FillHole::Compute({.ProgressBar = &onlyForStop}, {&mesh, &hole});
-        const auto& triangles = mesh.Convert().Triangles;
-        if (first < std::ssize(triangles)) caps.emplace_back(triangles.begin() + first, triangles.end());
+    for (MeshHole& hole : FindHoles(mesh)) {
+        FillHole::Compute({.ProgressBar = &onlyForStop}, {&mesh, &hole});  // what stays open in part holds nothing
         ThrowIfStopped(progress);
     }
-    if (caps.empty()) return false;
-    DeleteWithVertices(mesh, FindWrong(caps, mesh));
     return mesh.GetTriangleCount() > formerCount;
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <random>
+#include <ranges>
 #include <regex>
 #include <sstream>
 #include <string>
@@ -237,6 +238,50 @@ TEST(HealMesh, UnitesSolidsWithHoles) {
     EXPECT_EQ(Testing::CountDoubledEdges(healed), 0u);
     const double within = 2.0 * (0.5 * 0.6 + 0.6 * 0.7 + 0.7 * 0.5), holes = 1.0 / 400.0;
     EXPECT_NEAR(healed.ComputeSurface(), 12.0 - within - holes, 1e-6);
+}
+
+TEST(HealMesh, UnitesSolidsWhereAHoleCrossesTheirJoint) {
+    const GPolyhedron step = Together(Box({2, 2, 1}, 20), Box({1, 2, 1}, 20, {0, 0, 1}));
+    const Mesh united = Healed(GPolyhedron(step), 1e-5);
+    using Hole = std::pair<GPointDouble, double>;
+    for (const auto& [place, radius] : {Hole({1, 1, 1}, 0.08), {{0, 1, 1}, 0.08}, {{1.02, 0.63, 1.03}, 0.12}}) {
+        const auto isGone = [&](const GPointDouble& p) { return (p - place).Length() < radius; };
+        const Mesh expected = Without(united.Convert(), isGone);
+        EXPECT_NEAR(Healed(Without(step, isGone), 1e-5).ComputeSurface(), expected.ComputeSurface(), 1e-6);
+    }
+}
+
+TEST(HealMesh, UnitesBoxesOfWhichOneHasTwoSidesOnAFaceThatLiesInTheOtherInPart) {
+    for (const GVector3& shift : {GVector3(1, 2, 0), {2, 1, 0}}) {
+        Arrays boxes = ToArrays(Together(GriddedCube(3, 3.0), GriddedCube(3, 3.0, GPointDouble() + shift)));
+        for (unsigned& v : boxes.triangles | std::views::join)  // with common vertices
+            v = unsigned(std::ranges::find(boxes.points, boxes.points[v]) - boxes.points.begin());
+        const double expected = Healed(FromArrays(boxes.points, boxes.triangles), 1e-5).ComputeSurface();
+        std::vector<Corners> triangles;  // the backs come first
+        for (const auto& [a, b, c] : boxes.triangles)
+            if (boxes.points[a].y == shift.y && boxes.points[b].y == shift.y && boxes.points[c].y == shift.y)
+                triangles.push_back({a, c, b});
+        triangles.insert(triangles.end(), boxes.triangles.begin(), boxes.triangles.end());
+        EXPECT_NEAR(Healed(FromArrays(boxes.points, triangles), 1e-5).ComputeSurface(), expected, 1e-9)
+            << shift.x << ' ' << shift.y << ' ' << shift.z;
+    }
+}
+
+// If it counts as a solid that lacks a face, a stake in it is hidden.
+TEST(HealMesh, WhetherAShaftIsOpenDoesNotDependOnHowItIsTurned) {
+    for (const double depth : {2.2, 2.7}) {
+        const GPolyhedron shaft = WithoutFace(Box({1, 1, depth}), {0, 0, 1}).Convert();
+        const GPolyhedron both = Together(shaft, Box({0.2, 0.2, 1}, 1, {0.4, 0.4, 0.5}));
+        const double area = Healed(GPolyhedron(both), 1e-5).ComputeSurface();
+        for (const double angle : {0.3, 0.8}) {
+            const auto turned = [&](const GPointDouble& p) {
+                const GPointDouble q(std::cos(angle) * p.x - std::sin(angle) * p.z, p.y,
+                                     std::sin(angle) * p.x + std::cos(angle) * p.z);
+                return GPointDouble(q.x, (q.y - q.z) * std::sqrt(0.5), (q.y + q.z) * std::sqrt(0.5));
+            };
+            EXPECT_NEAR(Healed(Mapped(both, turned), 1e-5).ComputeSurface(), area, 1e-6) << depth << ' ' << angle;
+        }
+    }
 }
 
 TEST(HealMesh, WhatIsSeenThroughAHoleStays) {

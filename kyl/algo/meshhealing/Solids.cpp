@@ -1,6 +1,6 @@
 // What of a mesh has an inside is found in this order:
 // 1. Triangles that face opposite ways in one place cancel out. Where nothing else ends, one of the two stays.
-// 2. The holes of what is left get caps, but for the outline of a sheet. What cancelled out and lies within it parts
+// 2. The holes of what is left get caps, but for those of sheets. What cancelled out and lies within it parts
 //    nothing, as the walls between solids that touch. Of all else that has two sides, one stays.
 // 3. What still has a free edge is a sheet: it is eaten up from there, also where it stands on a solid.
 // 4. Of the rest, which is closed, walls go that don't part it from the outside.
@@ -15,7 +15,7 @@
 #include <iterator>
 #include <map>
 #include <numeric>
-#include <set>
+#include <ranges>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -148,17 +148,14 @@ Places FindPlaces(const Mesh& mesh, const EdgeTable& edges, double tolerance) {
     return places;
 }
 
-enum class EndsOn : char {
-    Nothing,
-    Borders,  // of others: these would be open there without it
-    Closed,   // surfaces that go on there: it may be a wall between solids
-};
-
 // What has two sides, up to where it meets others.
 struct Sheet {
     Piece BothSides;
     Indices Fronts;
-    EndsOn End = EndsOn::Nothing;
+    std::uint32_t OnClosed = 0;   // how often it ends on surfaces that go on there
+    std::uint32_t OnBorders = 0;  // and on borders of others, which would be open without it
+
+    bool MayBeWall() const { return OnClosed > 0 && OnClosed >= OnBorders; }  // between solids
 };
 
 struct Sides {
@@ -171,16 +168,17 @@ Sides FindSides(const Mesh& mesh, double tolerance) {
     const EdgeTable edges(mesh);
     const Places places = FindPlaces(mesh, edges, tolerance);
     const auto isSingle = [&](const EdgeTable::Side& side) { return places.Layers[side.Owner] == Layer::Single; };
-    const auto placesAt = [&](EdgeTable::Sides sides) {
-        std::set<std::uint32_t> there;
-        for (const EdgeTable::Side& side : sides) there.insert(places.Of[side.Owner]);
-        return there;
+    const auto placeOf = [&](const EdgeTable::Side& side) { return places.Of[side.Owner]; };
+    const auto goesOn = [&](EdgeTable::Sides sides) {  // a sheet, from one place to the next
+        const auto [first, last] = std::ranges::minmax(sides | std::views::transform(placeOf));
+        return std::ranges::all_of(sides, [&, low = first, high = last](const EdgeTable::Side& side) {
+            return !isSingle(side) && (placeOf(side) == low || placeOf(side) == high);
+        });
     };
     DisjointSets sheetOf(mesh.GetTriangleCount());
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        if (std::ranges::any_of(sides, isSingle)) return;
-        if (const auto there = placesAt(sides); there.size() == 2)
-            sheetOf.unite_lock_free(*there.begin(), *there.rbegin());
+        if (!goesOn(sides)) return;
+        for (const EdgeTable::Side& side : sides) sheetOf.unite_lock_free(placeOf(sides[0]), placeOf(side));
     });
     Sides found;
     std::map<std::uint32_t, std::size_t> numbers;  // of the sheets, by the root
@@ -197,17 +195,17 @@ Sides FindSides(const Mesh& mesh, double tolerance) {
         if (layer != Layer::Back) sheet.Fronts.push_back(t->TableIndex);
     }
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
+        if (goesOn(sides)) return;
         const auto count = std::ranges::count_if(sides, isSingle);
-        if (count == 0 && placesAt(sides).size() <= 2) return;
         for (const EdgeTable::Side& side : sides) {
             if (isSingle(side)) continue;
-            EndsOn& end = found.Sheets[numbers.at(sheetOf.find(places.Of[side.Owner]))].End;
-            end = std::max(end, count > 0 && count % 2 == 0 ? EndsOn::Closed : EndsOn::Borders);
+            Sheet& sheet = found.Sheets[numbers.at(sheetOf.find(placeOf(side)))];
+            ++(count > 0 && count % 2 == 0 ? sheet.OnClosed : sheet.OnBorders);
         }
     });
     found.WithoutWalls = found.Single;
     for (Sheet& sheet : found.Sheets)
-        if (sheet.End != EndsOn::Closed)
+        if (!sheet.MayBeWall())
             Append(sheet.Fronts, found.WithoutWalls);
         else if (places.Layers[sheet.Fronts[0]] == Layer::Spare)  // it closes nothing
             sheet.Fronts.clear();
@@ -428,9 +426,9 @@ Mesh WithOneSide(const Mesh& mesh, double tolerance) {
     Indices kept = sides.Single;
     for (std::size_t i = 0; i < volumes.size(); ++i) {
         const Sheet& sheet = sides.Sheets[i];
-        if (sheet.End == EndsOn::Closed)
+        if (sheet.MayBeWall())
             for (const Triangle* const t : sheet.BothSides.Triangles) kept.push_back(t->TableIndex);
-        else if (sheet.End == EndsOn::Borders || volumes[i] <= 0.0)
+        else if (sheet.OnBorders > 0 || volumes[i] <= 0.0)
             Append(sheet.Fronts, kept);
     }
     std::ranges::sort(kept);
@@ -444,14 +442,15 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     bool isContradictory = Data::Surface::HasLinkRunningOneWay(once.Convert()) || &single.Convert() != &mesh.Convert();
 
     const Sides sides = FindSides(once, tolerance);
-    Mesh capped = LinkedPartOf(once, sides.WithoutWalls);
+    Mesh capped = PartOf(once, sides.WithoutWalls);
+    TurnUnevenOnes(capped);  // as they show without the walls
+    LinkAnew(capped);
     const bool isAnyCapped = AddCaps(capped, progress);
     const std::vector<double> volumes = FindVolumesAround(sides.Sheets, capped, tolerance);
     ThrowIfStopped(progress);
     Indices own = sides.WithoutWalls;
     for (std::size_t i = 0; i < volumes.size(); ++i)
-        if (const Sheet& sheet = sides.Sheets[i]; sheet.End == EndsOn::Closed && volumes[i] == 0.0)
-            Append(sheet.Fronts, own);
+        if (const Sheet& sheet = sides.Sheets[i]; sheet.MayBeWall() && volumes[i] == 0.0) Append(sheet.Fronts, own);
     isContradictory |= own.size() > sides.WithoutWalls.size();
     std::ranges::sort(own);
     Mesh all = PartOf(once, own);
