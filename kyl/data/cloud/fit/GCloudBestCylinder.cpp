@@ -97,9 +97,9 @@ struct Candidate {
 
 Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned flags, double extent,
                Thermometer* progress) {
-    // What is to be kept would stand between a rough start and the points, so it waits until the cylinder is found. But
-    // near to six points lie many cylinders.
-    const unsigned kept = points.size() > 6 ? 0u : KeptBy(flags);
+    // What is to be kept would stand between a rough direction and the points, so it waits until the cylinder is found.
+    // But near to six points, or an arc at one height, lie many cylinders. Without a direction, some start is near.
+    const unsigned kept = (flags & Flag::FromDirection) && points.size() > 6 ? 0u : KeptBy(flags);
     // On a sample. What ends in a plane, or suits the other points less, stays as it began.
     const auto settle = [&](Candidate& candidate) {
         candidate.Rms = DeviationsFrom(candidate.Cylinder, points, false).Rms();

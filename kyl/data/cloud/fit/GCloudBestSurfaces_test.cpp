@@ -199,6 +199,18 @@ TEST(GCloudBestCylinder, KeepsWhatItIsToldFromARoughDirection) {
     }
 }
 
+// Points at one height lie near to many cylinders that lean.
+TEST(GCloudBestCylinder, KeepsWhatItIsToldAtOneHeight) {
+    using Start = GCloud::CylinderFit;
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        Bench bench(seed);
+        Fitted fit;
+        fit.First = bench.At(0.0, 0.0, 1.0), fit.Radius = 10.0;
+        ASSERT_EQ(fit.Cylinder(bench.Scan(Pipe(10.0, 0.0, 120.0), 60, 0.01), Start::KeepPoint | Start::KeepRadius), 0);
+        EXPECT_LT(fit.Rms, 0.015) << seed;
+    }
+}
+
 TEST(GCloudBestCylinder, ScanLinesAsLongAsTheStrideOfASample) {
     const Bench bench(1);
     PointCloud cloud;
