@@ -246,7 +246,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
         outwards = oriented.Clone();
         if (Details::TurnOutwards(outwards, tolerance, &asking)) outwards = oriented;
     }
-    const Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces);
+    const Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces, outwards.ComputeSurface());
     if (welded.IsEmpty()) return {};
     auto [solids, sheets, haveCaps, wereInsideOut] = Details::TellApart(welded, tolerance, &asking);
     asking.ProgressUntilMaxi();

@@ -33,7 +33,7 @@ double RaiseToRounding(double tolerance, const Mesh& mesh) {
     return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
 }
 
-Mesh Welded(const Mesh& mesh, double distance, Weld which, double otherArea) {
+Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea) {
     using MeshRepair::Details::MergeDoubleVertices;
     constexpr std::uint32_t Any = MergeDoubleVertices::Input::Any;
     std::vector<std::uint32_t> sheets(mesh.GetVertexCount(), Any);
@@ -47,11 +47,9 @@ Mesh Welded(const Mesh& mesh, double distance, Weld which, double otherArea) {
     const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, distance * distance, &sheets});
     if (code == MergeDoubleVertices::ExitCode::UnexpectedError)
         throw Exception::E_Exception("The vertices could not be merged.");
-    const double area = mesh.ComputeSurface();
-    const double lost = std::max(area - merged.Mesh.ComputeSurface(), merged.FoldedArea);
+    const double lost = std::max(mesh.ComputeSurface() - merged.Mesh.ComputeSurface(), merged.FoldedArea);
     constexpr double MostLost = 0.01;  // slivers are far less, and edges shorter than the distance far more
-    if (lost > MostLost * (area + otherArea))
-        throw Exception::E_Exception("The tolerance is too large for the triangles.");
+    if (lost > MostLost * wholeArea) throw Exception::E_Exception("The tolerance is too large for the triangles.");
     return merged.Mesh;
 }
 

@@ -32,9 +32,9 @@ enum class Weld {
     Borders,  // those at borders, to any other one
 };
 // Makes one vertex of those within the distance that belong together. So the sides of a sheet may come nearer to each
-// other, as at a narrow waist. The mesh itself, if there are none. Throws Exception::E_Exception where the distance is
-// too large for the triangles: surface would vanish or fold, and more than a hundredth of this and the other area.
-Mesh Welded(const Mesh& mesh, double distance, Weld which, double otherArea = 0.0);
+// other, as at a narrow waist. The mesh itself, if there are none. Throws Exception::E_Exception where more than a
+// hundredth of the whole area would vanish or fold, if that is given.
+Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea = HUGE_VAL);
 
 // A new mesh of some triangles, by their indices. Throws Exception::E_Exception when it can't be made.
 Mesh PartOf(const Mesh& mesh, const std::vector<unsigned>& triangles);

@@ -178,7 +178,8 @@ std::uint32_t CountCrossedParts(Mesh& mesh, double tolerance, Thermometer* progr
 std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solids, double tolerance,
                                            Thermometer* progress) {
     ProgressStages stages(progress, {1, 2, 1});
-    Mesh bordering = Welded(sheets, 10.0 * tolerance, Weld::Borders, solids.ComputeSurface()), joined;
+    const double area = sheets.ComputeSurface() + solids.ComputeSurface();
+    Mesh bordering = Welded(sheets, 10.0 * tolerance, Weld::Borders, area), joined;
     Fusion::Details::CloseTJunctions(bordering.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr,
                                      Fusion::Details::Skins::Apart);
     TidyUp(bordering, progress);

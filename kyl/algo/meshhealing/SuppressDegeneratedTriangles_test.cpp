@@ -39,6 +39,8 @@ TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
         Mapped(Sheet(3, 3), [](GPointDouble p) { return p == GPointDouble(2, 1, 0) ? GPointDouble(1.0001, 1, 0) : p; });
     const Mesh uneven = Mapped(
         Sheet(3, 3), [](GPointDouble p) { return p == GPointDouble(2, 1, 0) ? GPointDouble(1.0001, 1, 3e-4) : p; });
+    const Mesh narrow = Mapped(
+        Sheet(2, 1), [](const GPointDouble& p) { return GPointDouble(p.x == 1 ? 9e-4 : 0.01 * p.x, 0.02 * p.y, 0); });
     const struct {
         const char* name;
         Mesh mesh;
@@ -49,6 +51,7 @@ TEST(SuppressDegeneratedTriangles, LeavesTheSurfaceAsItWas) {
         {"needles are welded", needles, 2, 16},
         {"needles are welded in a sheet that is thinner than the tolerance", uneven, 2, 16},
         {"loose triangles are welded first", Loose(Diamond({1, 0.5, 1})), 1, 4},
+        {"narrow cells are welded, though they are a good part of the sheet", Loose(narrow), 2, 2},
         {"two caps on one neighbour flip in turn",
          FromArrays({{0, 0, 0}, {2, 0, 0}, {0, 2, 0}, {1, -1e-4, 0}, {-1e-4, 1, 0}, {1, -1, 0}, {-1, 1, 0}},
                     {{0, 1, 2}, {1, 0, 3}, {0, 2, 4}, {1, 3, 5}, {4, 2, 6}}),
