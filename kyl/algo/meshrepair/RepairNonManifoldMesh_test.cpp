@@ -107,6 +107,21 @@ TEST(RepairNonManifoldMesh, ACopyAndItsBackStayOrGoTogether) {
     EXPECT_EQ(mesh.GetTriangleCount(), solid.Triangles.size());
 }
 
+TEST(RepairNonManifoldMesh, ACopyGoesWithItsBackThoughAnotherSolidTouchesThem) {
+    const Mesh apart = Together(GriddedCube(2, 2.0), GriddedCube(2, 2.0, {2, 2, 0}));
+    auto [points, triangles] = ToArrays(Details::MergeDoubleVertices::Compute({&apart, 1e-12}).Output.Mesh.Convert());
+    for (std::size_t i = 0, count = triangles.size(); i < count; ++i) {
+        const auto [a, b, c] = triangles[i];
+        if (points[a].x == 2 && points[b].x == 2 && points[c].x == 2)
+            triangles.insert(triangles.end(), {{a, c, b}, {b, c, a}});
+    }
+    Mesh mesh(FromArrays(points, triangles));
+    RepairNonManifoldMesh::InOut inOut{&mesh};
+    EXPECT_EQ(RepairNonManifoldMesh::Compute({}, inOut).ExitCode, ExitCode::Success);
+    EXPECT_TRUE(mesh.IsClosed());
+    EXPECT_NEAR(mesh.ComputeSurface(), 48.0, 1e-9);
+}
+
 // There, a triangle is linked to its back across two edges.
 TEST(RepairNonManifoldMesh, ASheetWithTwoSidesKeepsItsCorners) {
     auto [points, triangles] = ToArrays(Sheet(2, 2));
