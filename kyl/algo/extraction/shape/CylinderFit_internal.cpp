@@ -1,8 +1,10 @@
 #include "kyl/algo/extraction/shape/CylinderFit_internal.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Algo::Extraction {
 
@@ -33,7 +35,12 @@ bool RefittedCylinder::IsToldBy(const GCloud& points, unsigned flags) const {
     double meanSquares[3] = {};
     if (points.GetInertiaOrientation(axes, nullptr, nullptr, meanSquares) != 0) return false;
     const double offPlane = std::sqrt(std::max(std::ranges::min(meanSquares), 0.0));
-    return offPlane > Math::Utility::s_AbsoluteAccuracy && StandardDeviation < ClearGain * offPlane;
+    // Files round to floats, which makes a flat face of few points look bent.
+    const GPointDouble place = points.GetUpperPoint();
+    const double rounding = std::numeric_limits<float>::epsilon() * GVector3(place).MaxAbs();
+    const double accuracy = std::clamp(rounding, Math::Utility::AccuracyWithin(points.GetMaxDimension(), place),
+                                       Math::Utility::s_AbsoluteAccuracy);
+    return offPlane > accuracy && StandardDeviation < ClearGain * offPlane;
 }
 
 }  // namespace kyl::Algo::Extraction

@@ -118,6 +118,17 @@ TEST(ExtractCylinderFromMesh, FindsARoundedEdgeBetweenFlatFaces) {
     EXPECT_NEAR(output.Cylinder.Radius, Radius, 1e-6);
 }
 
+// It rises by a hundredth of a millimetre, in metres.
+TEST(ExtractCylinderFromMesh, FindsASmallShallowWall) {
+    const Mesh wall(Shapes::Patch(20, 20, [](double u, double v) {
+        const double across = 0.002 * (u - 0.5);
+        return GPointDouble(across, 0.002 * v, std::sqrt(0.05 * 0.05 - across * across));
+    }));
+    const auto [output, code] = Extract::Compute({wall, {{0, 0.001, 0.05}}, 1e-7});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_NEAR(output.Cylinder.Radius, 0.05, 1e-4);
+}
+
 TEST(ExtractCylinderFromMesh, Refusals) {
     const Mesh sheet = Shapes::Sheet(10, 10);
     const std::vector<GPointDouble> seeds{{5, 5, 0}};
