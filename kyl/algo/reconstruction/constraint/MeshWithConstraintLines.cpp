@@ -41,6 +41,7 @@ namespace {
 constexpr unsigned UsualVertexCount = 100000;  // of the grid by which the distance between points is estimated
 constexpr double UsualTriangleSize = 3.0;      // in distances between points
 constexpr double Clearance = 0.5;              // the same: points that lie nearer to a line aren't meshed
+constexpr double FoldCosine = -0.9;            // between the normals of neighbours
 constexpr std::uint32_t BoxCorners = 8;        // the vertices that every tetrahedrization has
 
 double EstimateDistance(PointCloud& cloud) {
@@ -109,15 +110,36 @@ PointCloud WithNormalsAtLines(PointCloud& cloud, const std::vector<Multiline>& l
     return near;
 }
 
+// Whether the triangles from an index on mostly fold back under those beside them, as where the outline of a narrow
+// strip was taken for a hole.
+bool IsBackOfSheet(const Mesh& mesh, std::uint32_t first) {
+    int seams = 0, folds = 0;
+    for (std::uint32_t i = first; i < mesh.GetTriangleCount(); ++i)
+        for (const Triangle* const beside : mesh.GetTriangle(i).Neighbor) {
+            if (!beside || beside->TableIndex >= first) continue;
+            ++seams;
+            folds += Dot(mesh.GetTriangle(i).GetNormal(1), beside->GetNormal(1)) < FoldCosine;
+        }
+    return 2 * folds > seams;
+}
+
 // First by faces of the tetrahedra around all holes, which fit best. They leave a third of the open edges, mostly where
-// lines meet under an acute angle: what can be closed there without cutting the mesh is closed hole by hole.
+// lines meet under an acute angle: holes that can be closed there without cutting the mesh are. Others stay as they
+// are, since parts of a patch would cling to the outline of a sheet.
 void FillHoles(Output& output, double triangleSize) {
     const std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr);
     const std::uint32_t count = output.Mesh.GetTriangleCount();
     FillHoleVolumic::InOut inOut{output.Mesh};
     FillHoleVolumic::Compute({holes, triangleSize * triangleSize, 0.0, /*CheckBorderMatch=*/false}, inOut);
-    for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr))
-        FillHole::Compute({.MaxTriLength = triangleSize, .StopIfIntersection = true}, {&output.Mesh, &hole});
+    for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr)) {
+        const std::uint32_t first = output.Mesh.GetTriangleCount();
+        const auto code =
+            FillHole::Compute({.MaxTriLength = triangleSize, .StopIfIntersection = true}, {&output.Mesh, &hole});
+        if (code == FillHole::ExitCode::Success && !IsBackOfSheet(output.Mesh, first)) continue;
+        while (output.Mesh.GetTriangleCount() > first)
+            output.Mesh.Convert().RemoveTriAndDel(&output.Mesh.GetTriangle(output.Mesh.GetTriangleCount() - 1));
+    }
+    output.Mesh.Convert().UpdateTriUsing();
     if (output.NonInsertedLines.empty()) return;
 
     // A patch may have brought an edge that was missing.

@@ -157,6 +157,24 @@ TEST(MeshWithConstraintLines, HolesAreAlsoFilledBetweenLinesAtAnAcuteAngle) {
     }
 }
 
+// Neither by a whole patch, nor by parts of one.
+TEST(MeshWithConstraintLines, ANarrowWavyStripIsNotFilledByItsBack) {
+    for (const double height : {1.0, 1.5}) {
+        SCOPED_TRACE(height);
+        const auto at = [&](double x, double y) { return GPointDouble(x, y, height * std::sin(0.5 * x)); };
+        const GPolyhedron strip = Shapes::Patch(8, 2, [&](double u, double v) { return at(6.0 * u, 2.0 * v); });
+        const PointCloud cloud =
+            Clouds::WithNormals(Clouds::From(VerticesOf(strip)), [](const GPointDouble&) { return GVector3::ZDir; });
+        std::vector<GPointDouble> middle;
+        for (int x = 0; x <= 6; ++x) middle.push_back(at(x, 1.0));
+        const auto areaOf = [&](bool isFilled) {
+            return MeshWithConstraintLines::Compute({cloud, {Multiline(middle)}, 1.0, 0.0, isFilled})
+                .Output.Mesh.ComputeSurface();
+        };
+        EXPECT_NEAR(areaOf(true), areaOf(false), 0.05 * areaOf(false));
+    }
+}
+
 TEST(MeshWithConstraintLines, ALineBetweenCloserOnesThanThePointsGetsItsEdges) {
     std::vector<Multiline> lines = EdgesOfCube();
     for (const double y : {0.0, 1.5, 3.0}) lines.push_back({{-7, 0, 10}, {8, y, 10}});
