@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -93,13 +94,15 @@ void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles
 }
 
 Result<Mesh3D::Output, ExitCode> Details::RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
-                                                    const GBBox& box, double shareInDoubt) {
+                                                    const GBBox& box, double shareInDoubt,
+                                                    std::optional<double> thinnestWall) {
     if (!std::isfinite(iParam.MiniAverageDist)) return {{}, ExitCode::EmptyResult};  // as with any that is too long
     DebugTool::Dump().Cloud("Mesh3D_Cloud", iParam.CloudOfPoints);
     Mesh3D_internal work(iParam);
     if (work.Input.CloudOfPoints.IsEmpty()) return {{}, ExitCode::EmptyResult};  // no point is a number
     work.Cut = box + work.Translation;
     work.ShareInDoubt = shareInDoubt;
+    work.ThinnestWall = thinnestWall;
     work.CreateGPolyVolume();
     assert(work.Volume);
     if (!edit) work.DropWhatInsertionNeeded();
@@ -133,11 +136,12 @@ namespace {
 
 // The tetrahedra only know the absolute accuracy. That would be much in a small cloud, so it is meshed enlarged, by a
 // power of two, which rounds nothing. They stand around the origin, wherever the cloud lies.
-Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const GBBox& box, double shareInDoubt) {
+Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const GBBox& box, double shareInDoubt,
+                                              std::optional<double> thinnestWall) {
     using namespace Math::Utility;
     const GBBox extent = Data::Cloud::ComputeBoxWithoutStrays(iParam.CloudOfPoints.Convert());
     const double enlargement = EnlargementFor(AccuracyWithin(extent.GetMaxDimension(), {}));
-    if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), box, shareInDoubt);
+    if (enlargement == 1.0) return Details::RunStages(iParam, Details::SurfaceEdit(), box, shareInDoubt, thinnestWall);
 
     Mesh3D::Input input = iParam;
     input.CloudOfPoints = iParam.CloudOfPoints.Clone();
@@ -145,7 +149,8 @@ Result<Mesh3D::Output, ExitCode> MeshEnlarged(const Mesh3D::Input& iParam, const
     for (double* const length :
          {&input.DeviationError, &input.EqualityAccuracy, &input.MiniAverageDist, &input.SizeTriHole})
         *length *= enlargement;
-    auto result = Details::RunStages(input, Details::SurfaceEdit(), box * EnlargedBy(enlargement), shareInDoubt);
+    auto result = Details::RunStages(input, Details::SurfaceEdit(), box * EnlargedBy(enlargement), shareInDoubt,
+                                     thinnestWall ? std::optional(*thinnestWall * enlargement) : std::nullopt);
     result.Output.Mesh.Transform(EnlargedBy(1.0 / enlargement));
     for (Mesh& piece : result.Output.ListOfMeshes) piece.Transform(EnlargedBy(1.0 / enlargement));
     return result;
@@ -163,10 +168,10 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(Mesh3D::Input iParam) {
     const bool isAsked = iParam.NoiseOption == ENoiseOption::Smooth;
     const bool looksForNoise = isAsked || (iParam.NoiseOption == ENoiseOption::SmoothUnlessMeasured && offersAll);
     if (offersAll || looksForNoise) iParam.CloudOfPoints = WithoutRepeatedPoints(iParam.CloudOfPoints);
-    if (!looksForNoise) return MeshEnlarged(iParam, GBBox(), 0.0);
+    if (!looksForNoise) return MeshEnlarged(iParam, GBBox(), 0.0, {});
     const TypicalNoise noise = FindTypicalNoise(iParam.CloudOfPoints, iParam.IgnoreScanDir);
     if (!(isAsked ? noise.RoughensMeshes : noise.TearsMeshes))
-        return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise));
+        return MeshEnlarged(iParam, GBBox(), GuessShareInDoubt(noise), noise.ThinnestWall);
 
     // Microseconds for each point, as measured. The threads share the smoothing, but only a part of the meshing.
     const double threadCount = Multithread::TBBHelper::GetThreadCount();
@@ -179,7 +184,7 @@ Result<Mesh3D::Output, ExitCode> MeshSmoothed(Mesh3D::Input iParam) {
     const bool usesDirections = !iParam.IgnoreScanDir && iParam.CloudOfPoints.IsScanningDirectionDefinedOnAllPoints();
     input.CloudOfPoints = WithoutNoise(iParam.CloudOfPoints, noise, usesDirections, progress.Next());
     input.ProgressBar = progress.Next();
-    auto result = MeshEnlarged(input, GBBox(), 0.0);
+    auto result = MeshEnlarged(input, GBBox(), 0.0, noise.ThinnestWall);
     result.Output.SmoothedNoise = noise.Deviation;
     return result;
 }
@@ -196,10 +201,11 @@ Result<Mesh3D::Output, ExitCode> Mesh3D::Compute(const Input& iParam) {
     return RunAlgorithm(ExitCode::UnexpectedError, MeshSmoothed, iParam);
 }
 
-Result<Mesh3D::Output, ExitCode> Details::MeshPart(const Mesh3D::Input& iParam, const GBBox& box) {
+Result<Mesh3D::Output, ExitCode> Details::MeshPart(const Mesh3D::Input& iParam, const GBBox& box,
+                                                   std::optional<double> thinnestWall) {
     if (iParam.CloudOfPoints.GetPointCount() < 5) return {{}, ExitCode::NotEnoughPoints};
     KYL_TRACE(iParam.CloudOfPoints, iParam.SizeTriHole);
-    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, box, 0.0);
+    return RunAlgorithm(ExitCode::UnexpectedError, MeshEnlarged, iParam, box, 0.0, thinnestWall);
 }
 
 }  // namespace kyl::Algo::Reconstruction

@@ -19,6 +19,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/reconstruction/hole/FillHole3D.h"
@@ -107,8 +108,9 @@ public:
     const double MeanSpacing;
     static constexpr double ShareOfFewInsertions = 0.002;  // of the points; so few end the refinement
     const double SquareVolumicTolerance;                   // an existing vertex that near makes a point redundant
-    double ShareInDoubt = 0.0;         // of the surface, for the gauge: a guess before the extraction
-    std::uint64_t InsertionLimit = 0;  // of points; 0: none
+    double ShareInDoubt = 0.0;           // of the surface, for the gauge: a guess before the extraction
+    std::optional<double> ThinnestWall;  // see TypicalNoise; none: found when it is needed
+    std::uint64_t InsertionLimit = 0;    // of points; 0: none
     const VoxBaseMulti* Octree = nullptr;
     Data::Primitive::GBBox Cut;  // has cut the points out of a larger cloud, unless it is empty; in this frame
     bool KnowsWalls = false;     // vertices of the contour in thin walls have the outward direction as their normal
@@ -140,15 +142,17 @@ private:
 namespace Details {
 
 // All stages. The edit, unless it is empty, comes right after CreatePolyCont(true), and may insert points. For the box
-// see MeshPart; empty: the cloud is whole. For the last one see ShareInDoubt.
+// see MeshPart; empty: the cloud is whole. For the last two see ShareInDoubt and ThinnestWall.
 using SurfaceEdit = std::function<void(Mesh3D_internal& work)>;
 Container::Result<Mesh3D::Output, Mesh3D::ExitCode> RunStages(const Mesh3D::Input& iParam, const SurfaceEdit& edit,
                                                               const Data::Primitive::GBBox& box = {},
-                                                              double shareInDoubt = 0.0);
+                                                              double shareInDoubt = 0.0,
+                                                              std::optional<double> thinnestWall = {});
 // As Mesh3D::Compute, for what a box has cut out of a larger cloud: the surface may go on beyond. The outward
 // directions of vertices in thin walls are kept, for another FaceOutwards on the whole.
 Container::Result<Mesh3D::Output, Mesh3D::ExitCode> MeshPart(const Mesh3D::Input& iParam,
-                                                             const Data::Primitive::GBBox& box);
+                                                             const Data::Primitive::GBBox& box,
+                                                             std::optional<double> thinnestWall = {});
 
 // ---- Steps that meshers which join the results of Mesh3D repeat on the whole
 

@@ -15,6 +15,7 @@
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
+#include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -61,9 +62,12 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     std::vector<std::pair<TetraVertex*, GVector3>> walls;
     StopGauge onlyForStop(&m_Progress);
     const auto startWalls = [this] { return StartStep(WallsStep); };
+    const auto findThinnest = [this] {
+        return ThinnestWall ? *ThinnestWall : Data::Cloud::FindTypicalNoise(Input.CloudOfPoints, true).ThinnestWall;
+    };
     if (!knowsNormals)
         walls = UsesScanningDirections ? FindScannedWalls(*Volume, startWalls, &onlyForStop)
-                                       : FindThinWalls(*Volume, Input.CloudOfPoints, startWalls, &onlyForStop);
+                                       : FindThinWalls(*Volume, findThinnest, startWalls, &onlyForStop);
     const auto directWalls = [&] {
         for (const auto& [v, outwards] : walls) {
             v->AccumulatedNormal = outwards;

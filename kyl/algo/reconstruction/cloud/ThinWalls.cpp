@@ -16,7 +16,6 @@
 #include <Eigen/Dense>
 
 #include "kyl/algo/reconstruction/cloud/WallLayers_internal.h"
-#include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -231,7 +230,8 @@ std::vector<GVector3> FindSides(const Points& points, const Search& search, cons
 
 }  // namespace
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume, const PointCloud& cloud,
+std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& volume,
+                                                             const std::function<double()>& findThinnest,
                                                              const std::function<Thermometer*()>& startGauge,
                                                              Thermometer* onlyForStop) {
     Points places(volume.Vertices.size());
@@ -245,7 +245,7 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& v
     Kind kind = Meshed;
     const Search search(places, kind);
     if (!AreThereWalls(places, search, kind, VeryClear, onlyForStop)) return {};
-    kind.LeastThickness = Data::Cloud::FindTypicalNoise(cloud, true).ThinnestWall;
+    kind.LeastThickness = findThinnest();
     if (kind.LeastThickness > 0.0 && !AreThereWalls(places, search, kind, VeryClear, onlyForStop)) return {};
     return PairUp(volume, FindSides(places, search, kind, startGauge()));
 }

@@ -21,12 +21,11 @@ class GPolyVolum;
 namespace kyl::Algo::Reconstruction {
 
 // Vertices in thin walls, each with the direction away from the other side. None when only a few look as if they were.
-// Two scans of one surface that clearly don't agree look like a wall, too. The cloud, of which the volume was made,
-// tells how near to each other two sides may lie. The gauge, which may be null, is only asked for where there are
-// walls; a stop throws E_Escape.
+// Two scans of one surface that clearly don't agree look like a wall, too. The functions are only called where there
+// may be walls; the gauge may be null; a stop throws E_Escape.
 std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindThinWalls(
-    const Data::Surface::GPolyVolum& volume, const PointCloud& cloud, const std::function<Thermometer*()>& startGauge,
-    Thermometer* onlyForStop);
+    const Data::Surface::GPolyVolum& volume, const std::function<double()>& findThinnest /* wall; see TypicalNoise */,
+    const std::function<Thermometer*()>& startGauge, Thermometer* onlyForStop);
 
 // The same in a cloud that is yet to be smoothed, for each point, and null outside of walls. Empty when there are none.
 std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& points,

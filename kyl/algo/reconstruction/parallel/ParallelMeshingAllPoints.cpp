@@ -56,7 +56,8 @@ int LongestAxis(const GVector3& size) {
     return size.y >= size.x && size.y >= size.z ? 1 : size.z >= size.x && size.z >= size.y ? 2 : 0;
 }
 
-void MeshTask(const PointCloud& cloud, double sizeTriHole, MeshingTask& task, Thermometer* progress) {
+void MeshTask(const PointCloud& cloud, double sizeTriHole, double thinnestWall, MeshingTask& task,
+              Thermometer* progress) {
     using Separation = Segmentation::CloudSeparateWithBoundingBox;
     const auto [parts, separated] =
         Separation::Compute({cloud, task.BoundingBox, Separation::SeparationRequest::InsideOnly});
@@ -73,8 +74,9 @@ void MeshTask(const PointCloud& cloud, double sizeTriHole, MeshingTask& task, Th
     input.NoiseOption = ENoiseOption::Keep;  // the whole cloud has lost it
     input.ProgressBar = progress;
     // A scanner tells the sides itself, so FaceOutwards won't need the directions in walls.
-    const auto [output, meshed] =
-        Details::KnowsScanner(cloud.Convert()) ? Mesh3D::Compute(input) : Details::MeshPart(input, task.BoundingBox);
+    const auto [output, meshed] = Details::KnowsScanner(cloud.Convert())
+                                      ? Mesh3D::Compute(input)
+                                      : Details::MeshPart(input, task.BoundingBox, thinnestWall);
     task.Status = meshed;
     if (meshed == Mesh3D::ExitCode::Success) task.Mesh = output.Mesh;
 }
@@ -150,7 +152,8 @@ std::vector<MeshingTask> ParallelMeshing::Internal::CreateMeshingTasksKDTree(con
 
 std::array<std::uint32_t, 2> ParallelMeshing::Internal::ProcessMeshingTasks(const PointCloud& cloud, double sizeTriHole,
                                                                             std::vector<MeshingTask>& tasks,
-                                                                            Thermometer* progress) {
+                                                                            Thermometer* progress,
+                                                                            double thinnestWall) {
     std::vector<std::size_t> order(tasks.size());
     std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, std::greater(), [&](std::size_t i) { return tasks[i].NumberOfPoints; });
@@ -162,7 +165,8 @@ std::array<std::uint32_t, 2> ParallelMeshing::Internal::ProcessMeshingTasks(cons
     TBBHelper::ParallelForEach(Indices<std::size_t>(0, tasks.size(), grain), [&](std::size_t) {
         MeshingTask& task = tasks[order[next++]];
         Thermometer share(1.0 / double(tasks.size()), progress);
-        TBBHelper::InvokeInIsolatedTBBContext([&] { MeshTask(cloud, sizeTriHole, task, progress ? &share : nullptr); });
+        TBBHelper::InvokeInIsolatedTBBContext(
+            [&] { MeshTask(cloud, sizeTriHole, thinnestWall, task, progress ? &share : nullptr); });
         if (share.IsStopRequested()) throw Exception::E_Escape();
     });
     const auto hasFailed = [](const MeshingTask& task) { return task.Status != Mesh3D::ExitCode::Success; };
@@ -189,7 +193,8 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
 
     ProgressStages progress(iParam.ProgressBar, {0.1, 0.05, 0.6, 0.2});
     PointCloud cloud = WithoutRepeatedPoints(given);
-    const TypicalNoise noise = iParam.KeepNoise ? TypicalNoise() : FindTypicalNoise(cloud);
+    TypicalNoise noise = FindTypicalNoise(cloud);
+    if (iParam.KeepNoise) noise = {.ThinnestWall = noise.ThinnestWall};
     Thermometer* const smoothing = progress.Next();
     if (noise.TearsMeshes) cloud = WithoutNoise(cloud, noise, cloud.IsScanningDirectionDefinedOnAllPoints(), smoothing);
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
@@ -200,7 +205,7 @@ Result<ParallelMeshingAllPoints::Output, ExitCode> Run(const ParallelMeshingAllP
     std::vector<MeshingTask> tasks = CreateMeshingTasksKDTree(cloud, pointsPerTask, margin, progress.Next());
     DumpBoxes(tasks);
     if (tasks.empty()) return {{}, ExitCode::EmptyCloud};
-    const auto counts = ProcessMeshingTasks(cloud, iParam.SizeTriHole, tasks, progress.Next());
+    const auto counts = ProcessMeshingTasks(cloud, iParam.SizeTriHole, tasks, progress.Next(), noise.ThinnestWall);
     cloud.DeleteSpaceTree();  // larger than the points
 
     auto [fused, exitCode] = FuseParallelMeshingMeshes::Compute({tasks, progress.Next(), margin});

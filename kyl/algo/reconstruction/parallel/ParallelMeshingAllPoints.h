@@ -69,9 +69,11 @@ namespace ParallelMeshing::Internal {
 // The cloud has its space tree.
 std::vector<MeshingTask> CreateMeshingTasksKDTree(const PointCloud& cloud, std::uint64_t pointsPerTask, double margin,
                                                   Thermometer* progress);
-// Gives each task its mesh and its status. The result: how many tasks there are, and how many failed.
+// Gives each task its mesh and its status. Layers nearer to each other than the thinnest wall count as one surface. The
+// result: how many tasks there are, and how many failed.
 std::array<std::uint32_t, 2> ProcessMeshingTasks(const PointCloud& cloud, double sizeTriHole,
-                                                 std::vector<MeshingTask>& tasks, Thermometer* progress);
+                                                 std::vector<MeshingTask>& tasks, Thermometer* progress,
+                                                 double thinnestWall = 0.0);
 
 }  // namespace ParallelMeshing::Internal
 }  // namespace kyl::Algo::Reconstruction

@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/Grid.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Random.h"
@@ -160,6 +162,27 @@ TEST(ParallelMeshingAllPoints, NoisyScansMakeOneSmoothSolid) {
     EXPECT_EQ(output.TaskCounts, (std::array{2u, 0u}));
     EXPECT_NEAR(output.SmoothedNoise, noise, 0.1 * noise);
     ExpectSolid(output.Mesh);
+}
+
+// To two heights, which pass for the sides of a thin wall in a task that doesn't know the slope beside the plain.
+TEST(ParallelMeshingAllPoints, APlainOfRoundedPointsIsOneSurface) {
+    constexpr int width = 100, length = 520;
+    constexpr double step = 0.08;
+    Random random;
+    Clouds::Points points;
+    for (const GPointDouble& p : Grid(width, length)) {
+        const double x = p.x + random.Number(-0.3, 0.3), y = p.y + random.Number(-0.3, 0.3);
+        const double height = 0.4 * step + 0.1 * std::max(0.0, y - 0.6 * length) + random.Gaussian(0.01);
+        points.emplace_back(x, y, std::round(height / step) * step);
+    }
+    for (const bool keepsNoise : {false, true}) {
+        SCOPED_TRACE(keepsNoise);
+        PointCloud cloud = Clouds::From(points);
+        const auto output =
+            MeshInParallel(cloud, {.SizeTriHole = 6.0, .MaxPointsPerTask = 50'000, .KeepNoise = keepsNoise}).Output;
+        EXPECT_EQ(output.TaskCounts, (std::array{2u, 0u}));
+        EXPECT_NEAR(output.Mesh.ComputeSurface(), width * length, 0.05 * width * length);
+    }
 }
 
 TEST(HardClouds, ParallelMeshingAllPoints) {
