@@ -996,6 +996,21 @@ TEST(Mesh3D, BlocksOfRoundedPointsBesideAThinSheetStayWhole) {
     EXPECT_EQ(openEdges, 0);
 }
 
+// As wide as the points lie apart. Around a step, too, points lie at two heights, but not one above the other.
+TEST(Mesh3D, NarrowGroovesHaveNoUnderside) {
+    constexpr int side = 50, board = 6;
+    for (const int seed : {1, 2, 3}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Points points;
+        for (const GPointDouble& p : Grid(side, side)) {
+            const double x = p.x + random.Number(-0.35, 0.35), y = p.y + random.Number(-0.35, 0.35);
+            points.emplace_back(x, y, std::fmod(y + board, board) < 1.0 ? 0.0 : 0.2);
+        }
+        EXPECT_LT(MeshOf(points, 0.0).ComputeSurface(), 1.1 * side * side);
+    }
+}
+
 // Each side was seen from four directions. Some of them differ more than those that look at both sides from one place.
 PointCloud PlateSeenAslant(int side, double thickness) {
     constexpr double grazing = 0.5;

@@ -2,6 +2,8 @@
 // above it. Who lies where is found by turns with the fit, as k-means does. Noise, too, falls into two parts. But those
 // of a wall are clear: they lie many times as far apart as the points stray from them.
 //
+// The neighbours on both sides must be mixed. At a step they aren't.
+//
 // All the same, a few vertices anywhere look as if they were in a wall, and would tear the surface there. So neighbours
 // must agree. Others there, as on edges and rims, learn from them which side is theirs.
 #include "kyl/algo/reconstruction/cloud/ThinWalls_internal.h"
@@ -125,6 +127,20 @@ void Part(const std::vector<double>& heights, std::vector<std::uint8_t>& isUpper
     for (std::size_t i = lowerCount; i < heights.size(); ++i) isUpper[order[i]] = 1;
 }
 
+// Whether the points above the middle of the wall lie among those below it.
+bool AreMixed(const Wall& wall, const Points& around) {
+    constexpr double farthestApart = 0.7;  // the centroids
+    std::array<GVector3, 2> sums;
+    std::array<double, 2> counts = {};
+    for (const GPointDouble& place : around) {
+        const std::size_t side = wall.HeightOf(place) > 0.0;
+        const GVector3 p = wall.InFrame(place);
+        sums[side] += GVector3(p.x, p.y, 0.0);
+        ++counts[side];
+    }
+    return counts[0] > 0.0 && counts[1] > 0.0 && (sums[0] / counts[0] - sums[1] / counts[1]).Length() < farthestApart;
+}
+
 Wall FindWall(const Points& around, const Kind& kind) {
     constexpr int mostRounds = 8;                      // ends fits that creep on
     constexpr double thinnest = 1e-3;                  // in distances to a neighbour
@@ -174,7 +190,7 @@ Wall FindWall(const Points& around, const Kind& kind) {
     const double curvature =
         std::hypot(2.0 * wall.Middle[3], std::numbers::sqrt2 * wall.Middle[4], 2.0 * wall.Middle[5]);
     const double least = std::max(thinnest, kind.LeastThickness / wall.Distance);
-    if (wall.Thickness > least && wall.Thickness < kind.Thickest && curvature < sharpest)
+    if (wall.Thickness > least && wall.Thickness < kind.Thickest && curvature < sharpest && AreMixed(wall, around))
         wall.Clearness = wall.Thickness / std::max(wall.Noise, 1e-9 * wall.Thickness);
     return wall;
 }
