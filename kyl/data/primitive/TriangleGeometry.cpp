@@ -204,7 +204,7 @@ bool Triangle::PointIn3DTriangle(const GPointDouble& p) {
         return SquareDistPtTri(p, where, null, NoLimit) <= s_AbsoluteAccuracySquare;
     }
     for (int i = 0; i < 3; ++i) {
-        const GVector3 w = Cross((Corner(NextCorner(i)) - Corner(i)).Normalized(), p - Corner(i));
+        const GVector3 w = Cross(Corner(NextCorner(i)) - Corner(i), p - Corner(i));
         if (Dot(w, normal) < 0.0 || Cross(w, normal).SquareLength() > s_AbsoluteAccuracySquare) return false;
     }
     return true;

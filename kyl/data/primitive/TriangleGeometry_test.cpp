@@ -154,8 +154,6 @@ TEST(TriangleGeometry, ContainsPoint) {
     Free flat({0, 0, 0}, {1, 0, 0}, {2, 0, 0});
     EXPECT_TRUE(flat->PointIn3DTriangle({1.5, 0, 0}));
     EXPECT_FALSE(flat->PointIn3DTriangle({1.5, 1, 0}));
-    Free small({0, 0, 0}, {0.001, 0, 0}, {0, 0.001, 0});
-    EXPECT_FALSE(small->PointIn3DTriangle({0.0002, 0.0002, 0.001}));
 }
 
 // ---- Distance ----

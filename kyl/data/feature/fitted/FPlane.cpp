@@ -76,9 +76,9 @@ void FPlane::Init(const GPointDouble& center, const GVector3& normal, const GVec
 
 bool FPlane::Init(const GPointDouble& p1, const GPointDouble& p2, const GPointDouble& p3) {
     InitNull();
-    if (Math::Utility::Aligned3D(p1, p2, p3)) return true;
-    const GVector3 a = p2 - p1, b = p3 - p1;
-    SetNormals(Cross(a, b).Normalized(), a.Normalized());
+    const GVector3 a = p2 - p1, b = p3 - p1, normal = Cross(a, b);
+    if (normal.SquareLength() < s_AbsoluteAccuracySquare) return true;
+    SetNormals(normal, a);
 
     // The rectangle around the points, seen from the first one.
     const auto [lowX, highX] = std::minmax({0.0, Dot(a, XDir), Dot(b, XDir)});

@@ -24,8 +24,7 @@ int FitToTwo(const GPointDouble& a, const GPointDouble& b, const GPointDouble& c
     plane.Center = center;
     plane.Length = 2.0 * (a - center).Length();
     plane.Width = 2.0 * std::sqrt(Math::Distance::SquareDistPtInfLine(b, center, a));
-    if (!normal && Math::Utility::Aligned3D(center, a, b)) return 1;
-    return plane.SetNormals(normal ? *normal : Cross(a - center, b - center).Normalized(), xDir ? *xDir : b - center);
+    return plane.SetNormals(normal ? *normal : Cross(a - center, b - center), xDir ? *xDir : b - center);
 }
 
 // The plane begins null.

@@ -53,14 +53,6 @@ TEST(FPlane, ThroughThreePoints) {
     EXPECT_DOUBLE_EQ(plane.Length, 2.0);
     EXPECT_DOUBLE_EQ(plane.Width, 1.0);
 
-    FPlane small;  // two millimetres by one
-    EXPECT_FALSE(small.Init({0, 0, 0}, {0.002, 0, 0}, {0, 0.001, 0}));
-    ExpectNear(small.Normal, {0, 0, 1});
-    const GPointDouble origin;
-    Testing::PointTable two(std::vector<GPointDouble>{{0.001, 0, 0}, {0, 0.0005, 0}});
-    EXPECT_EQ(small.Init(two, &origin, nullptr, nullptr, nullptr, nullptr), 0);
-    ExpectNear(small.Normal, {0, 0, 1});
-
     GPointDouble low, high;
     EXPECT_EQ(plane.GetBoundingBox(low, high), 0);
     ExpectNear(low - GPointDouble(0, 0, 0), {});

@@ -18,6 +18,7 @@ namespace kyl::Data::Feature {
 
 using namespace Details;
 using Math::Utility::s_AbsoluteAccuracy;
+using Math::Utility::s_AbsoluteAccuracySquare;
 using Selection::GCompSel;
 using Selection::SelMask;
 using std::numbers::pi;
@@ -113,8 +114,8 @@ int FRoundSlot::Init(Collection::TableSimpleOf<GPointDouble>& points, const GPoi
         return *result;
 
     const GPointDouble &tip = *points[0], &otherTip = *points[1], &onSide = *points[2];
-    const GVector3 axis = otherTip - tip, across = Cross(axis, onSide - tip).Normalized();
-    if (!normal && Math::Utility::Aligned3D(tip, otherTip, onSide)) return 1;
+    const GVector3 axis = otherTip - tip, across = Cross(axis, onSide - tip);
+    if (!normal && across.SquareLength() < s_AbsoluteAccuracySquare) return 1;
     const double halfWidth = std::sqrt(Math::Distance::SquareDistPtInfLine(onSide, tip, otherTip));
     Init(center ? *center : (tip + otherTip) * 0.5, normal ? *normal : across, xDir ? *xDir : axis,
          length ? *length : axis.Length(), width ? *width : 2.0 * halfWidth);

@@ -19,6 +19,7 @@ namespace kyl::Data::Feature {
 using namespace Details;
 using Algo::Deformation::ResampleMultilineBySegmentLength;
 using Math::Utility::s_AbsoluteAccuracy;
+using Math::Utility::s_AbsoluteAccuracySquare;
 using Selection::SelMask;
 
 namespace {
@@ -64,8 +65,8 @@ int FSquareSlot::Init(Collection::TableSimpleOf<GPointDouble>& points, const GPo
 
     if (points.size() == 3) {
         const GPointDouble &corner = *points[0], &nextCorner = *points[1], &opposite = *points[2];
-        const GVector3 side = nextCorner - corner, ownNormal = Cross(side, opposite - corner).Normalized();
-        if (!normal && Math::Utility::Aligned3D(corner, nextCorner, opposite)) return 1;
+        const GVector3 side = nextCorner - corner, ownNormal = Cross(side, opposite - corner);
+        if (!normal && ownNormal.SquareLength() < s_AbsoluteAccuracySquare) return 1;
         GPointDouble foot;
         Math::Projection::ProjPtLine(foot, opposite, corner, nextCorner, 0);
         Init(center ? *center : corner + (side + (opposite - foot)) / 2.0, normal ? *normal : ownNormal,

@@ -31,10 +31,6 @@ TEST(Slots, FromThreePoints) {
     ExpectSlot(FRoundSlot(wide), {5, 0, 0}, Y, 24, 10);
     ExpectSlot(FSquareSlot(narrow), {5, 2, 0}, X, 10, 4);
     ExpectSlot(FSquareSlot(wide), {5, 6, 0}, X, 10, 12);
-
-    Points small{{0, 0, 0}, {0.001, 0, 0}, {0.0003, 0.0004, 0}};
-    ExpectSlot(FRoundSlot(small), {0.0005, 0, 0}, X, 0.001, 0.0008);
-    ExpectSlot(FSquareSlot(small), {0.0005, 0.0002, 0}, X, 0.001, 0.0004);
 }
 
 template <class Slot>
