@@ -138,23 +138,6 @@ TEST(RepairNonManifoldMesh, ASheetWithTwoSidesKeepsItsCorners) {
     }
 }
 
-// Where it is wider than their wall, it gets a hole there.
-TEST(RepairNonManifoldMesh, SolidsStayClosedWhereASheetRunsThroughTheirJoint) {
-    for (const int wider : {0, 1}) {
-        SCOPED_TRACE(wider);
-        const int cells = 2 + 2 * wider;
-        const GPolyhedron sheet = Patch(
-            cells, cells, [=](double u, double v) { return GPointDouble(2, cells * u - wider, cells * v - wider); });
-        const Mesh apart = Together(Together(GriddedCube(2, 2.0), GriddedCube(2, 2.0, {2, 0, 0})), sheet);
-        Mesh mesh = Details::MergeDoubleVertices::Compute({&apart, 1e-12}).Output.Mesh;
-        RepairNonManifoldMesh::InOut inOut{&mesh};
-        EXPECT_EQ(RepairNonManifoldMesh::Compute({}, inOut).ExitCode,
-                  wider > 0 ? ExitCode::NotAllFilled : ExitCode::Success);
-        Testing::ExpectSound(mesh);
-        EXPECT_NEAR(mesh.ComputeSurface(), wider > 0 ? 60.0 : 48.0, 1e-9);
-    }
-}
-
 // Not into one for all of them, and a leaf for each triangle of their walls.
 TEST(RepairNonManifoldMesh, SolidsWallToWallComeApart) {
     GPolyhedron blocks;

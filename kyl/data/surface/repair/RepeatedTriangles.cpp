@@ -57,29 +57,6 @@ void SpareWalls(const EdgeTable& edges, std::vector<State>& states, bool spareTu
     }
 }
 
-// Leaves the backs of those that are there twice to walls between solids, which need them: wherever such a wall ends,
-// more than one other triangle goes on. Where a leaf on a surface ends, there may be more only if something touches it.
-void SpareBacksBetweenSolids(const EdgeTable& edges, std::vector<RepeatedTriangle>& backs, std::uint32_t count) {
-    std::vector<bool> isBack(count);
-    for (const RepeatedTriangle& t : backs) isBack[t.Index] = true;
-    Collection::DisjointSets wallOf(count);
-    std::vector<std::pair<std::uint32_t, std::size_t>> ends;  // a back there, and how many others go on
-    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
-        std::vector<std::uint32_t> there;
-        for (const EdgeTable::Side& side : sides)
-            if (isBack[side.Owner]) there.push_back(side.Owner);
-        for (const std::uint32_t t : there) wallOf.unite_lock_free(there[0], t);
-        if (!there.empty() && sides.size() > 3 * there.size())
-            ends.emplace_back(there[0], sides.size() - 3 * there.size());
-    });
-    std::vector<bool> isWall(count), isLeaf(count);
-    for (const auto& [back, others] : ends) (others > 1 ? isWall : isLeaf)[wallOf.find(back)] = true;
-    std::erase_if(backs, [&](const RepeatedTriangle& t) {
-        const std::uint32_t wall = wallOf.find(t.Index);
-        return isWall[wall] && !isLeaf[wall];
-    });
-}
-
 }  // namespace
 
 std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, CommonWalls walls) {
@@ -112,7 +89,6 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
 
     if (second.empty() && further.empty()) return repeated;
     const EdgeTable edges(shape);
-    if (!repeated.empty()) SpareBacksBetweenSolids(edges, repeated, std::uint32_t(states.size()));
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         for (const EdgeTable::Side& side : sides)  // where three faces lie on each other, each goes on at all edges
             if (sides.size() < SidesWhereThreeMeet && states[side.Owner] == State::FaceOrBack)
