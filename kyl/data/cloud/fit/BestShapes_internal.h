@@ -38,11 +38,6 @@ inline int BestPlaneOf(const GCloud& cloud, GPointDouble& point, GVector3& norma
                            how.Flags, how.Progress);
 }
 
-// Also tells whether the points lie in that plane.
-inline int BestPlaneOf(const GCloud& cloud, GPointDouble& point, GVector3& normal, bool& isFlat) {
-    return cloud.BestPlane(point, normal, /*drawPlane=*/false, nullptr, isFlat, 0, nullptr);
-}
-
 inline int BestCircleOf(const GCloud& cloud, GPointDouble& centre, GVector3& normal, double& radius,
                         const FitRequest& how = {}) {
     return cloud.BestCircle(centre, normal, radius, how.Flags, how.InPlane, how.Drawing, how.MaxDeviation,

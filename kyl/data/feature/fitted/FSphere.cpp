@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 #include "kyl/data/cloud/fit/BestShapes_internal.h"
@@ -54,9 +55,10 @@ int Fit(const Points& points, const GPointDouble* center, const double* radius, 
     const Cloud::PointCloud cloud = Details::CloudOf(points);
     GPointDouble middle;
     GVector3 normal;
-    bool isFlat = false;
-    BestPlaneOf(cloud.Convert(), middle, normal, isFlat);
-    if (isFlat) {
+    double farthest = std::numeric_limits<double>::infinity();
+    BestPlaneOf(cloud.Convert(), middle, normal, {.MaxDeviation = &farthest});
+    // Without the share of the size, all of a small ball would be flat in metres.
+    if (farthest <= std::min(300.0 * Math::Utility::s_AbsoluteAccuracy, 0.003 * cloud.Convert().GetMaxDimension())) {
         double size = 0.0;
         if (BestCircleOf(cloud.Convert(), middle, normal, size, {.InPlane = true}) != 0) return 1;
         return PutThrough({middle, normal, size}, radius, sphere);

@@ -43,6 +43,17 @@ TEST(FSphere, FromPoints) {
     }
 }
 
+TEST(FSphere, FromFourPointsOfASmallBall) {
+    for (const double radius : {2.0, 0.002}) {
+        const GPointDouble center(1, 2, 3);
+        Testing::PointTable points(std::vector{center + GVector3(radius, 0, 0), center + GVector3(0, radius, 0),
+                                               center - GVector3(radius, 0, 0), center + GVector3(0, 0, radius)});
+        FSphere sphere;
+        ASSERT_EQ(sphere.Init(points, nullptr, nullptr), 0);
+        EXPECT_NEAR((sphere.Center - center).Length() + std::abs(sphere.Radius - radius), 0.0, 1e-6 * radius);
+    }
+}
+
 TEST(FSphere, FromOtherFeatures) {
     const FPlane plane({1, 2, 3}, {1, 0, 0});
     EXPECT_EQ(FSphere(plane).Center, plane.Center);
