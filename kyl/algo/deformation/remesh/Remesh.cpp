@@ -229,16 +229,14 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
 
     Thermometer* const iterating = stages.Next();
     double lastCount = 0.0;
-    // Before, a small part that is still too coarse would hardly show in the counts, and collapses that make long edges
-    // would just add splits.
-    const double least =
-        std::min(CountHalvings(mesh, LimitedTo(length * SplitAbove, input, nullptr)), iterations - 1.0);
+    // Before, a small part that is still too coarse would hardly show in the counts.
+    const double least = CountHalvings(mesh, LimitedTo(length * SplitAbove, input, nullptr));
     for (std::uint32_t i = 0; i < iterations; ++i) {
         // The first one makes most of the new triangles, or takes most of the old ones away.
         constexpr double WeightOfFirst = 3.0;
         const double share = i == 0 ? WeightOfFirst / (WeightOfFirst + iterations - 1.0) : 1.0 / (iterations - i);
         Thermometer iteration(share, ThermoShare::OfRest, iterating);
-        rules.LoosenGrids = i == std::floor(least);
+        rules.LoosenGrids = i <= least;
         const auto splitCount = Iterate(mesh, input, length, reference, rules, &iteration);
         if (!splitCount) {
             DebugTool::Dump().Mesh("Remesh_MeshWithBadTopology", mesh);

@@ -235,6 +235,15 @@ TEST(Remesh, GridsOfRectanglesGetEven) {
     }
 }
 
+TEST(Remesh, AGridOfRectanglesGetsAsEvenWhileALongStripIsStillHalved) {
+    const GPolyhedron grid = Shapes::Mapped(
+        Shapes::Sheet(40, 40), [](const GPointDouble& p) { return GPointDouble(0.4 * p.x, 1.25 * p.y, 0.0); });
+    const GPolyhedron strip = Shapes::Mapped(
+        Shapes::Sheet(1, 1), [](const GPointDouble& p) { return GPointDouble(700.0 * p.x, p.y, -50.0); });
+    const Mesh mesh = Remeshed(Shapes::Together(grid, strip), {.RemeshOnFreeEdges = true, .TargetEdgeLength = 1.0});
+    EXPECT_GT(ShareOfEdgesBetween(mesh, 0.75, 1.34, [](const GPointDouble& p) { return p.z > -1.0; }), 0.95);
+}
+
 // Else the next iteration has to split them.
 TEST(Remesh, TheFirstCollapsesMakeFewLongEdges) {
     const Mesh mesh = Remeshed(Shapes::Sheet(60, 60), {.TargetEdgeLength = 3.0, .Iterations = 1});
