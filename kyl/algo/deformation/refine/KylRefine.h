@@ -132,9 +132,10 @@ public:
     static int RefineMark(GPolyhedron& mesh, short mode, double maxDeviation, double minSize, int maxTriangles,
                           bool useWeights, bool workOnSelection, Thermometer*);
     // Splits the marked edges, until there are more triangles than the maximum, and meshes anew behind the obtuse
-    // corners beside them. New vertices lie on the cubic curves; with a cloud, which then has an octree, only where
-    // that is nearer to a point than the middle of the edge: beside a sharp edge the curve bulges out of a flat
-    // surface. Nor do they where slivers beside each other would bulge like the teeth of a comb.
+    // corners beside them; with workOnSelection, not across triangles that SelTriSave found unselected. New vertices
+    // lie on the cubic curves; with a cloud, which then has an octree, only where that is nearer to a point than the
+    // middle of the edge: beside a sharp edge the curve bulges out of a flat surface. Nor do they where slivers beside
+    // each other would bulge like the teeth of a comb.
     static void RefineSplit(GPolyhedron& mesh, Thermometer* progress, unsigned maxTriangles, bool workOnSelection,
                             const GCloud* cloud = nullptr);
 
