@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -57,32 +58,18 @@ void PartBodies(Mesh& mesh) {
     });
 }
 
-// None of a piece with a border that reaches about as far as itself: that is the outline of a sheet, which has no
-// inside. With caps, its hills would be solids, and the caps their bottom.
-std::vector<MeshHole> FindHoles(Mesh& mesh) {
-    std::vector<MeshHole> holes = MeshHole::AllOf(mesh);
-    std::vector<std::uint32_t> pieceOf(mesh.GetTriangleCount());
-    std::vector<double> widths;
-    for (const auto& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles)) {
-        std::vector<GPointDouble> places;
-        for (const Triangle* const t : piece) {
-            pieceOf[t->TableIndex] = std::uint32_t(widths.size());
-            for (const MeshVertex* const v : t->Vertex) places.push_back(v->Position);
-        }
-        widths.push_back(WidthOf(places));
-    }
-    const auto pieceAround = [&](const MeshHole& hole) {
-        return pieceOf[hole.GetContour()->First->BorderTriangle->TableIndex];
-    };
-    constexpr double OfPiece = 0.5;
-    std::vector<bool> isSheet(widths.size());
-    for (const MeshHole& hole : holes) {
-        std::vector<GPointDouble> places;
-        hole.ForEachCell([&](const auto& cell) { places.push_back(cell.BorderVertex->Position); });
-        if (WidthOf(places) > OfPiece * widths[pieceAround(hole)]) isSheet[pieceAround(hole)] = true;
-    }
-    std::erase_if(holes, [&](const MeshHole& hole) { return isSheet[pieceAround(hole)]; });
-    return holes;
+// Whether a border reaches about as far as the body: then it is the outline of a sheet, which has no inside. With caps,
+// its hills would be solids, and the caps their bottom.
+bool IsSheet(const Mesh& body, const std::vector<MeshHole>& holes) {
+    constexpr double OfBody = 0.5;
+    std::vector<GPointDouble> places;
+    for (const MeshVertex* const v : body.GetVertices()) places.push_back(v->Position);
+    const double most = OfBody * WidthOf(places);
+    return std::ranges::any_of(holes, [&](const MeshHole& hole) {
+        std::vector<GPointDouble> border;
+        hole.ForEachCell([&](const auto& cell) { border.push_back(cell.BorderVertex->Position); });
+        return WidthOf(border) > most;
+    });
 }
 
 }  // namespace
@@ -91,13 +78,27 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
     if (mesh.IsClosed()) return false;
     PartBodies(mesh);  // each with vertices of its own: else a border may lead from one to another
     Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
-    const std::size_t formerCount = mesh.GetTriangleCount();
     StopGauge onlyForStop(progress);
-    for (MeshHole& hole : FindHoles(mesh)) {
-        FillHole::Compute({.ProgressBar = &onlyForStop}, {&mesh, &hole});  // what stays open in part holds nothing
-        ThrowIfStopped(progress);
+    std::vector<Mesh> caps;
+    for (const std::vector<Triangle*>& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles)) {
+        std::vector<unsigned> triangles;
+        for (const Triangle* const t : piece) triangles.push_back(t->TableIndex);
+        Mesh body = PartOf(mesh, triangles);  // by itself: caps may run through others
+        std::vector<MeshHole> holes = MeshHole::AllOf(body);
+        if (IsSheet(body, holes)) continue;
+        for (MeshHole& hole : holes) {
+            // Where a cap lies on the body, that loses surface. Only what is left at a joint has to be closed so.
+            FillHole::Compute({.StopIfIntersection = true, .ProgressBar = &onlyForStop}, {&body, &hole});
+            if (!hole.IsEmpty()) FillHole::Compute({.ProgressBar = &onlyForStop}, {&body, &hole});
+            ThrowIfStopped(progress);
+        }
+        std::vector<unsigned> added(body.GetTriangleCount() - piece.size());
+        std::iota(added.begin(), added.end(), unsigned(piece.size()));
+        if (!added.empty()) caps.push_back(PartOf(body, added));
     }
-    return mesh.GetTriangleCount() > formerCount;
+    if (caps.empty()) return false;
+    mesh.AddMesh(std::move(caps), false, nullptr);
+    return true;
 }
 
 void RemoveCaps(Mesh& healed, const GPolyhedron& former, double reach) {

@@ -240,6 +240,19 @@ TEST(HealMesh, UnitesSolidsWithHoles) {
     EXPECT_NEAR(healed.ComputeSurface(), 12.0 - within - holes, 1e-6);
 }
 
+TEST(HealMesh, ASolidWithRaggedHolesAcrossItsEdgesStaysAsItIs) {
+    for (const double unit : {1.0, 1000.0}) {
+        const GPolyhedron plate = Box({4 * unit, 4 * unit, unit}, 8);
+        for (int i = 0; i < 20; ++i) {
+            const GPointDouble place(0.2 * i * unit, 0.0, 0.05 * i * unit);
+            const Mesh open = Without(plate, [&](const GPointDouble& p) { return (p - place).Length() < 0.7 * unit; });
+            const Mesh healed = Healed(open, 1e-5 * unit);
+            EXPECT_NEAR(healed.ComputeSurface() / open.ComputeSurface(), 1.0, 1e-9) << unit << ' ' << i;
+            EXPECT_EQ(Testing::CountFreeEdges(healed), Testing::CountFreeEdges(open)) << unit << ' ' << i;
+        }
+    }
+}
+
 TEST(HealMesh, UnitesSolidsWhereAHoleCrossesTheirJoint) {
     const GPolyhedron step = Together(Box({2, 2, 1}, 20), Box({1, 2, 1}, 20, {0, 0, 1}));
     const Mesh united = Healed(GPolyhedron(step), 1e-5);
