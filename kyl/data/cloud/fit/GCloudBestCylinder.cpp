@@ -100,11 +100,13 @@ Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned 
     // What is to be kept would stand between a rough direction and the points, so it waits until the cylinder is found.
     // But near to six points, or an arc at one height, lie many cylinders. Without a direction, some start is near.
     const unsigned kept = (flags & Flag::FromDirection) && points.size() > 6 ? 0u : KeptBy(flags);
-    // On a sample. What ends in a plane, or suits the other points less, stays as it began.
+    // On a sample. What ends in a plane, or with what is kept suits the other points less, stays as it began.
     const auto settle = [&](Candidate& candidate) {
         candidate.Rms = DeviationsFrom(candidate.Cylinder, points, false).Rms();
         Round settled = candidate.Cylinder;
         if (!Settle(settled, RoundKind::Cylinder, kept, Sample(points).Get(), extent)) return;
+        if (flags & Flag::KeepPoint) settled.Centre = candidate.Cylinder.Centre;
+        if (flags & Flag::KeepRadius) settled.Radius = candidate.Cylinder.Radius;
         const double rms = DeviationsFrom(settled, points, false).Rms();
         if (rms < candidate.Rms) candidate = {settled, rms};
     };
@@ -147,9 +149,7 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
         const std::vector<Round> starts = FindStarts(cloud, aligned.Get(), flags, cylinder);
         Advance(progress, 0.05);
         Thermometer stage(0.8, progress);
-        const Round found = FindBest(starts, aligned.Get(), flags, extent, &stage);
-        cylinder = {flags & Flag::KeepPoint ? cylinder.Centre : found.Centre, found.Axis,
-                    flags & Flag::KeepRadius ? cylinder.Radius : found.Radius};
+        cylinder = FindBest(starts, aligned.Get(), flags, extent, &stage);
     }
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))

@@ -176,14 +176,16 @@ TEST(GCloudBestCylinder, IsFoundFromAPointOnItsAxisAndALeaningDirection) {
     }
 }
 
-// The axis to start from passes a half pipe by. An arc is too short to tell its side from there.
+// The axis to start from passes a half pipe by. An arc is too short to tell its side from there. Near to one at one
+// height lie many cylinders.
 TEST(GCloudBestCylinder, KeepsWhatItIsToldFromARoughDirection) {
     using Start = GCloud::CylinderFit;
     const struct {
         double Radius, Length, Degrees, PointAt;
         unsigned Kept;
     } cases[] = {{2.0, 20.0, 180.0, 40.0, Start::KeepPoint | Start::KeepRadius},
-                 {10.0, 4.0, 9.0, 0.0, Start::KeepRadius}};
+                 {10.0, 4.0, 9.0, 0.0, Start::KeepRadius},
+                 {2.0, 0.0, 60.0, 1.0, Start::KeepPoint | Start::KeepRadius}};
     for (const auto& [radius, length, degrees, pointAt, kept] : cases) {
         int wrong = 0;
         for (unsigned seed = 1; seed <= 50; ++seed) {
