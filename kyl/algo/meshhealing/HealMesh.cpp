@@ -260,7 +260,7 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
         if (wereInsideOut && didAllAgree)
             healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
         if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh, tolerance);
-        if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), 10.0 * tolerance);
+        if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), tolerance);
     }
     if (sheets.IsEmpty()) return healed;
     const auto all = Details::JoinAndCut(sheets, healed.Mesh, tolerance, stages.Next());

@@ -253,6 +253,11 @@ TEST(HealMesh, ASolidWithRaggedHolesAcrossItsEdgesStaysAsItIs) {
     }
 }
 
+TEST(HealMesh, TubesStayOpenWithACoarseTolerance) {
+    const Mesh tube = Tube(3.2, 40.0, 20, 40);
+    EXPECT_EQ(Testing::CountFreeEdges(Healed(tube, 0.1)), 40u);
+}
+
 TEST(HealMesh, UnitesSolidsWhereAHoleCrossesTheirJoint) {
     const GPolyhedron step = Together(Box({2, 2, 1}, 20), Box({1, 2, 1}, 20, {0, 0, 1}));
     const Mesh united = Healed(GPolyhedron(step), 1e-5);
