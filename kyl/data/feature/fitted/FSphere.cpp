@@ -15,6 +15,7 @@
 #include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/Outline_internal.h"
 #include "kyl/data/feature/SurfaceGrid_internal.h"
+#include "kyl/math/AccuracyWithin.h"
 
 namespace kyl::Data::Feature {
 
@@ -57,8 +58,8 @@ int Fit(const Points& points, const GPointDouble* center, const double* radius, 
     GVector3 normal;
     double farthest = std::numeric_limits<double>::infinity();
     BestPlaneOf(cloud.Convert(), middle, normal, {.MaxDeviation = &farthest});
-    // Without the share of the size, all of a small ball would be flat in metres.
-    if (farthest <= std::min(300.0 * Math::Utility::s_AbsoluteAccuracy, 0.003 * cloud.Convert().GetMaxDimension())) {
+    constexpr double Flat = 300.0;  // accuracies
+    if (farthest <= Flat * Math::Utility::AccuracyWithin(cloud.Convert().GetMaxDimension(), middle)) {
         double size = 0.0;
         if (BestCircleOf(cloud.Convert(), middle, normal, size, {.InPlane = true}) != 0) return 1;
         return PutThrough({middle, normal, size}, radius, sphere);

@@ -54,6 +54,20 @@ TEST(FSphere, FromFourPointsOfASmallBall) {
     }
 }
 
+// Twenty wide, in millimetres and in metres.
+TEST(FSphere, FromPointsOfAShallowCap) {
+    for (const double unit : {1.0, 0.001}) {
+        std::vector<GPointDouble> cap;
+        for (const double x : {-10.0, 0.0, 10.0})
+            for (const double y : {-10.0, 0.0, 10.0})
+                cap.push_back(GPointDouble(x, y, std::sqrt(800.0 * 800.0 - x * x - y * y) - 800.0) * unit);
+        Testing::PointTable points(cap);
+        FSphere sphere;
+        ASSERT_EQ(sphere.Init(points, nullptr, nullptr), 0);
+        EXPECT_NEAR(sphere.Radius, 800.0 * unit, unit);
+    }
+}
+
 TEST(FSphere, FromOtherFeatures) {
     const FPlane plane({1, 2, 3}, {1, 0, 0});
     EXPECT_EQ(FSphere(plane).Center, plane.Center);
