@@ -166,7 +166,8 @@ public:
         if (!m_Judge) m_Judge.emplace(m_Former, /*reach=*/0.0);  // most meshes need none
         std::vector<HarmJudge::Pair> pairs = m_Judge->FindTwistedPairs(light, m_Judged, stages.Next());
         // What passed for a former crossing in the meantime is new where that has come back.
-        if (pairs.empty() && !m_Judged.Corners.empty()) pairs = m_Judge->FindTwistedPairs(light);
+        StopGauge onlyForStop(progress);
+        if (pairs.empty() && !m_Judged.Corners.empty()) pairs = m_Judge->FindTwistedPairs(light, &onlyForStop);
         m_Judged = Data::Surface::Details::MeshShape(light);
         for (const auto& [first, second] : pairs) m_Judged.Corners[first] = m_Judged.Corners[second] = {};
         return pairs;
