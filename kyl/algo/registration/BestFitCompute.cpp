@@ -136,6 +136,7 @@ ExpectedTimes ExpectTimes(const ComponentTable& components, int mode) {
     return times;
 }
 
+// For the largest component. Meshes that are only searched have no points, and don't count.
 double AccuracyFor(const std::vector<BestFitComponent>& records) {
     double size = 0.0;
     GPointDouble place;

@@ -16,7 +16,9 @@ struct MeshShape;
 enum class CommonWalls { Stay, StayWithoutBacks, Go };
 
 struct RepeatedTriangle {
-    std::uint32_t Index, First;  // its own, and that of the first one with the same corners in the same order
+    // Its own, and that of the first one with the same corners in the same order; for a back that goes with a copy, of
+    // the first one that faces the other way.
+    std::uint32_t Index, First;
 };
 std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, CommonWalls walls = CommonWalls::Stay);
 
