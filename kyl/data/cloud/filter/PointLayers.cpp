@@ -143,14 +143,15 @@ bool AreLevels(const PointLayers& layers, std::span<const KNNResult> points, con
     constexpr double Tolerance = 0.05;      // of a step
     constexpr double LeastOnLevels = 0.95;  // of the points
     std::set<double> levels;
-    std::size_t onLevels = 0;
+    std::size_t mostOnLevels = sample.size();
     for (const GPointDouble& p : sample) {
         const double steps = Dot(p - points.front().Point, layers.Normal) / layers.Gap, level = std::round(steps);
-        if (std::abs(steps - level) > Tolerance) continue;
+        if (std::abs(steps - level) > Tolerance) {
+            if (double(--mostOnLevels) < LeastOnLevels * double(sample.size())) return false;
+            continue;
+        }
         levels.insert(level);
-        ++onLevels;
     }
-    if (double(onLevels) < LeastOnLevels * double(sample.size())) return false;
     return std::ranges::any_of(levels, [&](double level) {
         return levels.contains(level + 1.0) && levels.contains(level + 2.0) && levels.contains(level + 3.0);
     });
