@@ -12,7 +12,6 @@
 #include "kyl/algo/approximation/NormalsNearLines_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/constraint/ConstraintLinesExtractor.h"
-#include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/FillHoleVolumic.h"
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -41,7 +40,6 @@ namespace {
 constexpr unsigned UsualVertexCount = 100000;  // of the grid by which the distance between points is estimated
 constexpr double UsualTriangleSize = 3.0;      // in distances between points
 constexpr double Clearance = 0.5;              // the same: points that lie nearer to a line aren't meshed
-constexpr double FoldCosine = -0.9;            // between the normals of neighbours
 constexpr std::uint32_t BoxCorners = 8;        // the vertices that every tetrahedrization has
 
 double EstimateDistance(PointCloud& cloud) {
@@ -110,36 +108,13 @@ PointCloud WithNormalsAtLines(PointCloud& cloud, const std::vector<Multiline>& l
     return near;
 }
 
-// Whether the triangles from an index on mostly fold back under those beside them, as where the outline of a narrow
-// strip was taken for a hole.
-bool IsBackOfSheet(const Mesh& mesh, std::uint32_t first) {
-    int seams = 0, folds = 0;
-    for (std::uint32_t i = first; i < mesh.GetTriangleCount(); ++i)
-        for (const Triangle* const beside : mesh.GetTriangle(i).Neighbor) {
-            if (!beside || beside->TableIndex >= first) continue;
-            ++seams;
-            folds += Dot(mesh.GetTriangle(i).GetNormal(1), beside->GetNormal(1)) < FoldCosine;
-        }
-    return 2 * folds > seams;
-}
-
-// First by faces of the tetrahedra around all holes, which fit best. They leave a third of the open edges, mostly where
-// lines meet under an acute angle: holes that can be closed there without cutting the mesh are. Others stay as they
-// are, since parts of a patch would cling to the outline of a sheet.
+// By faces of the tetrahedra around them. Patches that miss the mesh in a few corners stay: else long holes would stay
+// open as a whole.
 void FillHoles(Output& output, double triangleSize) {
     const std::vector<MeshHole> holes = MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr);
     const std::uint32_t count = output.Mesh.GetTriangleCount();
     FillHoleVolumic::InOut inOut{output.Mesh};
     FillHoleVolumic::Compute({holes, triangleSize * triangleSize, 0.0, /*CheckBorderMatch=*/false}, inOut);
-    for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(output.Mesh, nullptr)) {
-        const std::uint32_t first = output.Mesh.GetTriangleCount();
-        const auto code =
-            FillHole::Compute({.MaxTriLength = triangleSize, .StopIfIntersection = true}, {&output.Mesh, &hole});
-        if (code == FillHole::ExitCode::Success && !IsBackOfSheet(output.Mesh, first)) continue;
-        while (output.Mesh.GetTriangleCount() > first)
-            output.Mesh.Convert().RemoveTriAndDel(&output.Mesh.GetTriangle(output.Mesh.GetTriangleCount() - 1));
-    }
-    output.Mesh.Convert().UpdateTriUsing();
     if (output.NonInsertedLines.empty()) return;
 
     // A patch may have brought an edge that was missing.
@@ -151,8 +126,9 @@ void FillHoles(Output& output, double triangleSize) {
         const Triangle& t = output.Mesh.GetTriangle(i);
         for (int k = 0; k < 3; ++k) edges.insert(keyOf(t.Corner(k), t.Corner((k + 1) % 3)));
     }
-    std::erase_if(output.NonInsertedLines,
-                  [&](const Multiline& line) { return edges.contains(keyOf(line[0], line[1])); });
+    std::erase_if(output.NonInsertedLines, [&](const Multiline& line) {
+        return edges.contains(keyOf(line[0], line[1])) || edges.contains(keyOf(line[1], line[0]));
+    });
 }
 
 Result<Output, ExitCode> Run(const Input& iParam) {

@@ -7,6 +7,9 @@
 // lines get vertices at that distance. Lines that meet should do so at their own vertices. Where lines cross or stray
 // from the surface, it may keep gaps, and vertices at which two borders touch.
 //
+// The option FillHole closes what it can of them, as FillHoleVolumic does. Others stay open, with Success, mostly
+// between lines at acute angles: Mesh::IsClosed tells, and the class FillHole may close what is left.
+//
 // The mesh faces as the normals of the points do, which must then agree on a side. Unless all points have one, it faces
 // as a mesh of Mesh3D would; that takes longer.
 #pragma once

@@ -146,17 +146,6 @@ TEST(MeshWithConstraintLines, ABoreGetsItsEdges) {
     }
 }
 
-TEST(MeshWithConstraintLines, HolesAreAlsoFilledBetweenLinesAtAnAcuteAngle) {
-    for (const double width : {1.5, 2.0}) {
-        SCOPED_TRACE(width);
-        std::vector<Multiline> lines = EdgesOfCube();
-        lines.insert(lines.end(), {{{-10, 0, 10}, {10, 0, 10}}, {{-10, 0, 10}, {10, width, 10}}});
-        const PointCloud cloud = Clouds::From(SurfacePoints::Box(8000));
-        ExpectSolid(MeshWithConstraintLines::Compute({.Cloud = cloud, .MultilinesToInsert = lines, .FillHole = true})
-                        .Output.Mesh);
-    }
-}
-
 // Neither by a whole patch, nor by parts of one.
 TEST(MeshWithConstraintLines, ANarrowWavyStripIsNotFilledByItsBack) {
     for (const double height : {1.0, 1.5}) {
@@ -197,6 +186,16 @@ TEST(MeshWithConstraintLines, WhatIsNoEdgeIsListed) {
     EXPECT_NEAR(LengthOf(output.NonInsertedLines), 7.0, 1e-6);
     for (const Multiline& line : output.NonInsertedLines)
         EXPECT_TRUE(line[0].x > 89.0 || std::abs(line[0].z - 6.0) < 1e-9);
+}
+
+// Some only become edges when holes are filled, and then lie on the border of a patch.
+TEST(MeshWithConstraintLines, NoEdgeIsListedAsMissing) {
+    std::vector<Multiline> lines;
+    for (int y = 0; y <= 20; y += 4) lines.push_back({{-8, 0, 10}, {8, double(y), 10}});
+    const auto output =
+        MeshWithConstraintLines::Compute({Clouds::From(SurfacePoints::Box(8000)), lines, 1.0, 0.0, true}).Output;
+    EXPECT_FALSE(output.NonInsertedLines.empty());
+    EXPECT_EQ(LengthAlong(output.Mesh, output.NonInsertedLines), 0.0);
 }
 
 TEST(MeshWithConstraintLines, RefusesBadInput) {
