@@ -255,7 +255,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     if (widenings > 0 && !(rms < tolerance)) return ExtractResult::Failed;
     patch.Advance();
 
-    const std::vector<GPointDouble> start = patch.GetPlaces();
+    std::vector<GPointDouble> start = patch.GetPlaces();
     patch.ListOthers();
     for (int step = 0; step < MostSteps; ++step) {
         SelPrcSurfaceOfSphereWithTolerance shell(size, middle, tolerance, *this, patch.Reach, &patch.Points);
@@ -267,13 +267,18 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
         if (!fit()) return ExtractResult::Failed;
     }
     if (patch.Points.GetNumber() < 4) return ExtractResult::Failed;
-    // A ball that was fitted to several things at once grows somewhere else, or past what was picked.
-    const auto isNearestOnBall = [&](const GPointDouble& seed) {
-        return stays(
-            *std::ranges::min_element(start, {}, [&](const GPointDouble& p) { return (p - seed).SquareLength(); }));
+    // A ball that was fitted to several things at once grows somewhere else, or past what was picked. That is judged by
+    // the median of the five nearest points, since noise may leave any one beyond the tolerance.
+    const auto passesThrough = [&](const GPointDouble& seed) {
+        const auto count = std::min<std::ptrdiff_t>(5, std::ssize(start));
+        const auto first = start.begin(), median = first + count / 2;
+        std::ranges::partial_sort(start, first + count, {},
+                                  [&](const GPointDouble& p) { return (p - seed).SquareLength(); });
+        std::ranges::nth_element(first, median, first + count, {}, deviationOf);
+        return stays(*median);
     };
     if (2 * std::ranges::count_if(start, stays) <= std::ssize(start) ||
-        std::ranges::none_of(patch.GetSeeds(), isNearestOnBall))
+        std::ranges::none_of(patch.GetSeeds(), passesThrough))
         return ExtractResult::Failed;
 
     const Thermometer delivery(1.0, ThermoShare::OfRest, progress);

@@ -119,14 +119,17 @@ TEST(ExtractSphere, FindsTheBallAtItsSeedOrNone) {
     AddFloor(cloud, {}, 150);
     std::vector<GPointDouble> seeds;
     for (const GPointDouble& p : CloudRange(ball, Component::Coordinate())) seeds.push_back(p), cloud.AddPoint(p);
-    int found = 0;
+    int found = 0, foundWithinNoise = 0;
     for (const GPointDouble& seed : seeds) {
-        Extraction e({seed}), alone({seed});
+        Extraction e({seed}), alone({seed}), withinNoise({seed});  // beyond which one point in three lies
         if (e.Sphere(cloud, 0.05) == Outcome::Done) ++found, ExpectNear(e.Point, centre, 0.05);
         ASSERT_EQ(alone.Sphere(ball, 0.05), Outcome::Done);
         ExpectNear(alone.Point, centre, 0.05);
+        if (withinNoise.Sphere(ball, 0.005) == Outcome::Done)
+            ++foundWithinNoise, ExpectNear(withinNoise.Point, centre, 0.05);
     }
     EXPECT_GE(found, 25);
+    EXPECT_GE(foundWithinNoise, 45);
 
     Extraction together(seeds);  // of which noise leaves some beyond twice its deviation
     ASSERT_EQ(together.Sphere(ball, 0.01), Outcome::Done);
