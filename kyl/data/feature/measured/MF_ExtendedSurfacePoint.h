@@ -82,6 +82,7 @@ public:
             EdgePoint = 2,     // of the results of FirstType and SecondType, on the plane of the input ThirdType
             Missing = 3,
         };
+        // RightAngle is for cut points: it counts where they lie on the corner, also of a bent sheet.
         enum class IfCollinear : std::uint32_t { Compute = 0, Skip = 1, RightAngle = 2 };
         enum class Shift : std::uint32_t { Never = 0, AlongNormal = 1, Fully = 2 };
 

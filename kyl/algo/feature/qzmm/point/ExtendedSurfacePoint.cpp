@@ -11,6 +11,7 @@
 #include "kyl/algo/extraction/contour/ExtractMultilineHighestVertex.h"
 #include "kyl/algo/feature/qzmm/point/PointRun_internal.h"
 #include "kyl/algo/intersection/IntersectionBetweenPlanes.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature {
 
@@ -164,6 +165,7 @@ private:
     using Result = std::optional<FSurfacePoint>;  // none: the failure is logged or recorded
 
     Result ComputeSurfacePoint(const Point& point);
+    bool IsCutAtCorner(const Point& point) const;
     Result ComputeByMethod(const Point& point, const GVector3& lowering);
     Result ComputeRightAnglePoint(const Point& point);
     Result ComputeHighestPoint(const Point& point);
@@ -230,16 +232,13 @@ void Probing::Run() {
 Probing::Result Probing::ComputeSurfacePoint(const Point& point) {
     if (point.Method == Point::Way::Missing)
         throw E_QZMM_Exception(QZ_EXIT_CODE__CRITICAL_ERROR, "missing computation method");
+    if (IsCutAtCorner(point)) return ComputeRightAnglePoint(point);
     if (m_AreCollinear) {
-        switch (point.AlignedMode) {
-            case Point::IfCollinear::RightAngle:
-                return ComputeRightAnglePoint(point);
-            case Point::IfCollinear::Skip:
-                LogStep(Params, "input points are aligned => do not compute current point");
-                return {};
-            case Point::IfCollinear::Compute:
-                LogStep(Params, "input points are aligned => try to compute current point as if they were not aligned");
+        if (point.AlignedMode == Point::IfCollinear::Skip) {
+            LogStep(Params, "input points are aligned => do not compute current point");
+            return {};
         }
+        LogStep(Params, "input points are aligned => try to compute current point as if they were not aligned");
     }
     return ComputeByMethod(point, {});
 }
@@ -262,7 +261,18 @@ Probing::Result Probing::ComputeByMethod(const Point& point, const GVector3& low
     }
 }
 
-// A cut point that is in line with the points on the face lies on the very corner, which its normal only grazes.
+// Or less than halfway down to where the edge is probed. The face may bend on its way there, which the mean of its
+// normals at both ends takes into account.
+bool Probing::IsCutAtCorner(const Point& point) const {
+    if (point.AlignedMode != Point::IfCollinear::RightAngle) return false;
+    if (!Has(FORM_PT1)) return m_AreCollinear;
+    const FSurfacePoint &onFace = Nominal(FORM_PT1), &cut = Nominal(point.Type);
+    const GVector3 up = onFace.Normal.Normalized(), atCorner = PartAcross(up, cut.Normal.Normalized()).Normalized();
+    const double depth = std::abs(Dot(cut.Center - onFace.Center, (up + atCorner).Normalized()));
+    return depth < 0.5 * Params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__OFFSET_PROBING_POINT);
+}
+
+// The normal of a cut point on the corner, in line with those on the face, only grazes the sheet.
 Probing::Result Probing::ComputeRightAnglePoint(const Point& point) {
     const FSurfacePoint& nominal = Nominal(point.Type);
     if (m_Section) {
@@ -282,8 +292,9 @@ Probing::Result Probing::ComputeRightAnglePoint(const Point& point) {
                    "without a section plane");
     }
     LogStep(Params, "input points are aligned => move down current point and compute as if they were not aligned");
-    return ComputeByMethod(
-        point, Nominal(PRE_PROBING_PT1).Normal * Params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__OFFSET_PROBING_POINT));
+    const GVector3 depth =
+        Nominal(PRE_PROBING_PT1).Normal * Params.GetDoubleValue(QZ_COMPUTATION_STRATEGY__OFFSET_PROBING_POINT);
+    return ComputeByMethod(point, PartAcross(depth, nominal.Normal.Normalized()));
 }
 
 Probing::Result Probing::ComputeHighestPoint(const Point& point) {

@@ -255,6 +255,37 @@ TEST(ExtendedSurfacePoint, ACutEdgeIsFoundInEveryWay) {
     }
 }
 
+// Its normal only grazes the sheet there, or a little below; in line with the points on the face it is only if that is
+// flat.
+TEST(ExtendedSurfacePoint, ACutPointMayLieOnTheCornerOfABentSheet) {
+    const double spacing = 0.1, edge = 0.3;
+    for (const double curvature : {0.0, 0.0025, 0.01, -0.01}) {
+        Random random(3);
+        PointCloud scan;
+        const auto add = [&](double x, double y, double below) {
+            const GPointDouble p(x, y, -curvature * x * x / 2.0 - below);
+            scan.AddPoint(Design * (p + random.Gaussian(0.01) * random.Direction()));
+        };
+        for (double y = -5.0; y < 5.0; y += spacing) {
+            for (double x = edge; x > -13.0; x -= spacing) add(x, y, 0.0);
+            for (double below = spacing; below < 0.8; below += spacing) add(edge, y, below);
+        }
+        for (const double depth : {0.0, 0.06, 0.4}) {
+            SCOPED_TRACE(testing::Message() << curvature << ", " << depth);
+            const auto onFace = [&](double x) {
+                return NominalAt(x, -curvature * x * x / 2.0, GVector3(curvature * x, 0, 1).Normalized());
+            };
+            MF_ExtendedSurfacePoint feature;
+            feature.SetInputData(PRE_PROBING_PT1, onFace(-9.0));
+            feature.SetInputData(FORM_PT1, onFace(-5.0));
+            feature.SetInputData(PRE_PROBING_CUT_PT, NominalAt(0, 0, Out));
+            feature.SetInputData(CUT_PT, NominalAt(0, -depth, Out));
+            ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0);
+            ExpectNear(feature.OutputData.at(CUT_PT).Center, Design * GPointDouble(edge, 0.03, -depth), 0.05);
+        }
+    }
+}
+
 TEST(ExtendedSurfacePoint, AnEdgeLineGivesThePointOfASection) {
     const Flange part = Shifted();
     PointCloud scan = part.Scan(0.5, 0.0);
