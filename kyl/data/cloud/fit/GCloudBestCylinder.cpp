@@ -97,21 +97,23 @@ struct Candidate {
 
 Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned flags, double extent,
                Thermometer* progress) {
-    // What is to be kept would stand between a rough direction and the points, so it waits until the cylinder is found.
-    // But near to six points, or an arc at one height, lie many cylinders. Without a direction, some start is near.
-    const unsigned kept = (flags & Flag::FromDirection) && points.size() > 6 ? 0u : KeptBy(flags);
-    // On a sample. What ends in a plane, or with what is kept suits the other points less, stays as it began.
+    const Sample sample(points);
+    // What ends in a plane, or suits the other points less, stays as it began.
     const auto settle = [&](Candidate& candidate) {
         candidate.Rms = DeviationsFrom(candidate.Cylinder, points, false).Rms();
         Round settled = candidate.Cylinder;
-        if (!Settle(settled, RoundKind::Cylinder, kept, Sample(points).Get(), extent)) return;
-        if (flags & Flag::KeepPoint) settled.Centre = candidate.Cylinder.Centre;
-        if (flags & Flag::KeepRadius) settled.Radius = candidate.Cylinder.Radius;
+        if (!Settle(settled, RoundKind::Cylinder, KeptBy(flags), sample.Get(), extent)) return;
         const double rms = DeviationsFrom(settled, points, false).Rms();
         if (rms < candidate.Rms) candidate = {settled, rms};
     };
     std::vector<Candidate> candidates;
-    for (const Round& start : starts) candidates.push_back({start});
+    for (const Round& start : starts) {
+        candidates.push_back({start});
+        // What is kept may stand between a rough start and the points. The axis that they have without it is nearer.
+        Round free = start;
+        if (KeptBy(flags) && Settle(free, RoundKind::Cylinder, 0, sample.Get(), extent))
+            candidates.push_back({{flags & Flag::KeepPoint ? start.Centre : free.Centre, free.Axis, start.Radius}});
+    }
     Multithread::TBBHelper::ParallelForEach(Multithread::TBBHelper::MakeBlockedRange(candidates, 1), settle, progress);
     if (!(flags & Flag::FromDirection)) {
         // A low band of a wall nearly fits a cylinder that leans as far the other way.
@@ -127,7 +129,12 @@ Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned 
     for (Candidate& candidate : candidates) {
         if (candidate.Cylinder.Radius > Huge * extent) candidate.Rms = Margin * candidate.Rms + accuracy;
     }
-    return Leader(candidates).Cylinder;
+    // Points at one height fit cylinders that lean a little as well. Noise mustn't choose among them: the first stays.
+    constexpr double ByChance = 9.0;  // variances of the noise
+    const Candidate &first = candidates[0], &leader = Leader(candidates);
+    const bool isAlike = std::abs(Dot(first.Cylinder.Axis, leader.Cylinder.Axis)) > 0.95 &&
+                         first.Rms < std::sqrt(1.0 + ByChance / double(points.size())) * leader.Rms;
+    return isAlike ? first.Cylinder : leader.Cylinder;
 }
 
 // A refit starts from the cylinder of nearly the same points. It needs no other starts.

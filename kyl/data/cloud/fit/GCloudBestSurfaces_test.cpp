@@ -185,7 +185,7 @@ TEST(GCloudBestCylinder, KeepsWhatItIsToldFromARoughDirection) {
         unsigned Kept;
     } cases[] = {{2.0, 20.0, 180.0, 40.0, Start::KeepPoint | Start::KeepRadius},
                  {10.0, 4.0, 9.0, 0.0, Start::KeepRadius},
-                 {2.0, 0.0, 60.0, 1.0, Start::KeepPoint | Start::KeepRadius}};
+                 {10.0, 0.0, 60.0, 1.0, Start::KeepPoint | Start::KeepRadius}};
     for (const auto& [radius, length, degrees, pointAt, kept] : cases) {
         int wrong = 0;
         for (unsigned seed = 1; seed <= 50; ++seed) {
@@ -201,15 +201,18 @@ TEST(GCloudBestCylinder, KeepsWhatItIsToldFromARoughDirection) {
     }
 }
 
-// Points at one height lie near to many cylinders that lean.
-TEST(GCloudBestCylinder, KeepsWhatItIsToldAtOneHeight) {
+// Points at one height lie as near to cylinders that lean.
+TEST(GCloudBestCylinder, StaysUprightOnPointsAtOneHeight) {
     using Start = GCloud::CylinderFit;
-    for (unsigned seed = 1; seed <= 20; ++seed) {
-        Bench bench(seed);
-        Fitted fit;
-        fit.First = bench.At(0.0, 0.0, 1.0), fit.Radius = 10.0;
-        ASSERT_EQ(fit.Cylinder(bench.Scan(Pipe(10.0, 0.0, 120.0), 60, 0.01), Start::KeepPoint | Start::KeepRadius), 0);
-        EXPECT_LT(fit.Rms, 0.015) << seed;
+    for (const unsigned kept : {0u, 0u | Start::KeepRadius}) {
+        for (unsigned seed = 1; seed <= 20; ++seed) {
+            Bench bench(seed);
+            Fitted fit;
+            fit.First = bench.At(0.0, 0.0, 1.0), fit.Radius = 10.0;
+            ASSERT_EQ(fit.Cylinder(bench.Scan(Pipe(10.0, 0.0, 120.0), 60, 0.01), Start::KeepPoint | kept), 0);
+            EXPECT_LT(fit.Rms, 0.015) << seed;
+            EXPECT_GT(std::abs(Dot((fit.Second - fit.First).Normalized(), bench.Axis())), 0.995) << seed;
+        }
     }
 }
 
