@@ -35,11 +35,11 @@ bool RefittedCylinder::IsToldBy(const GCloud& points, unsigned flags) const {
     double meanSquares[3] = {};
     if (points.GetInertiaOrientation(axes, nullptr, nullptr, meanSquares) != 0) return false;
     const double offPlane = std::sqrt(std::max(std::ranges::min(meanSquares), 0.0));
-    // Files round to floats, which makes a flat face of few points look bent.
+    // Files may round to floats, which makes a flat face of few points look bent.
     const GPointDouble place = points.GetUpperPoint();
-    const double rounding = std::numeric_limits<float>::epsilon() * GVector3(place).MaxAbs();
-    const double accuracy = std::clamp(rounding, Math::Utility::AccuracyWithin(points.GetMaxDimension(), place),
-                                       Math::Utility::s_AbsoluteAccuracy);
+    const bool isRounded = place.x == float(place.x) && place.y == float(place.y) && place.z == float(place.z);
+    const double rounding = isRounded ? std::numeric_limits<float>::epsilon() * GVector3(place).MaxAbs() : 0.0;
+    const double accuracy = std::max(rounding, Math::Utility::AccuracyWithin(points.GetMaxDimension(), place));
     return offPlane > accuracy && StandardDeviation < ClearGain * offPlane;
 }
 

@@ -168,6 +168,23 @@ TEST(ExtractCylinderFromMesh, AFaceOfTwoTrianglesIsNoCylinder) {
     }
 }
 
+// Far from the origin, floats are coarse. Doubles still tell a shallow wall there.
+TEST(ExtractCylinderFromMesh, RoundingBendsNoFlatFace) {
+    Random random(1);
+    for (int trial = 0; trial < 20; ++trial) {
+        const GVector3 place = random.Vector(2000.0, 5000.0), slope = random.Vector();
+        const auto at = [&](double u, double v) {
+            const GVector3 p = place + GVector3(20.0 * u, 20.0 * v, 20.0 * (slope.x * u + slope.y * v));
+            return GPointDouble(float(p.x), float(p.y), float(p.z));
+        };
+        EXPECT_EQ(Extract::Compute({Shapes::Patch(2, 1, at), {at(0.1, 0.2)}, 0.05}).ExitCode, Code::FitFailed) << trial;
+    }
+    const auto onWall = [](double u, double v) {
+        return GPointDouble(5e6 + 0.1 + 20.0 * u, 4e5 + 20.0 * v, std::sqrt(1e4 - std::pow(20.0 * u - 10.0, 2)));
+    };
+    EXPECT_EQ(Extract::Compute({Shapes::Patch(10, 10, onWall), {onWall(0.5, 0.5)}, 0.05}).ExitCode, Code::Success);
+}
+
 TEST(ExtractCylinderFromMesh, HardInput) {
     OnHardMeshes([](Mesh& mesh, const HardCase& c) {
         const auto [output, code] = Extract::Compute({mesh, {c.At(0.3, 0.2, 0.1)}, 0.01 * c.size});
