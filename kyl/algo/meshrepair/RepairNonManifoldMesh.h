@@ -2,10 +2,10 @@
 //
 // Of triangles that are there twice the same way round, one stays. If there is a back for the other, the two go
 // together, or both stay if only topological errors are repaired; so of two solids with a further sheet between them,
-// one may come open. Links that contradict the corners are made anew. Where several fans of triangles meet in a vertex,
-// or several sheets in an edge, each gets vertices of its own in the same place; so a sheet that ended at another has a
-// border there. Others go only where they cross or touch each other, or lack a corner. The holes that they leave are
-// filled; what goes at a border of the mesh leaves none.
+// one may come open. Single backs go where the surface goes on around them. Links that contradict the corners are made
+// anew. Where several fans of triangles meet in a vertex, or several sheets in an edge, each gets vertices of its own
+// in the same place; so a sheet that ended at another has a border there. Others go only where they cross or touch each
+// other, or lack a corner. The holes that they leave are filled; what goes at a border of the mesh leaves none.
 //
 // Where solids stand wall to wall and one is inside out, the wall is there twice the same way round, too. Both stay if
 // only topological errors are repaired. Else they cross each other: one goes, and leaves a solid open.

@@ -86,6 +86,28 @@ TEST(RepairNonManifoldMesh, OfRepeatedTrianglesOneStays) {
             }
 }
 
+// Some programs write backs for a few triangles. Alone they were leaves, and a solid with them counted as open.
+TEST(RepairNonManifoldMesh, BacksOnASurfaceThatGoesOnAroundThemGo) {
+    for (const GPolyhedron& solid : {Cube(), Sphere(2), Testing::Shapes::Torus()})
+        for (const bool areFirst : {false, true}) {
+            SCOPED_TRACE(std::to_string(solid.Triangles.size()) + (areFirst ? " first" : " last"));
+            auto [points, triangles] = ToArrays(solid);
+            for (const std::size_t i : {2, 3, 8}) {  // two of them share an edge
+                const auto [a, b, c] = ToArrays(solid).triangles[i];
+                triangles.insert(areFirst ? triangles.begin() : triangles.end(), {a, c, b});
+            }
+            const Mesh mesh(FromArrays(points, triangles));
+            Mesh repaired = mesh.Clone(), withoutFans = mesh.Clone();
+            RepairNonManifoldMesh::InOut inOut{&repaired};
+            EXPECT_EQ(RepairNonManifoldMesh::Compute({}, inOut).ExitCode, ExitCode::Success);
+            withoutFans.Convert().RemoveNonManifoldFans();
+            for (const Mesh& result : {repaired, withoutFans}) {
+                Testing::ExpectSolid(result, Testing::EulerNumber(solid));
+                EXPECT_EQ(result.GetTriangleCount(), solid.Triangles.size());
+            }
+        }
+}
+
 // One of the two alone would leave an open sheet on the solid.
 TEST(RepairNonManifoldMesh, ACopyAndItsBackStayOrGoTogether) {
     const GPolyhedron solid = Sphere(2);

@@ -20,11 +20,13 @@ constexpr std::size_t SidesWhereThreeMeet = 6;
 // A back that goes later on closes nothing. Where three solids meet, it is the face of one of them, and stays.
 enum class State : char { Stays, FaceOrBack, Back, MayGo, Goes };
 
-// Decides on the copies that may go. At an edge that is closed, as many triangles run one way as the other. Those that
-// hang together at such edges are one wall. Where there would be more open edges without it than with it, a solid needs
-// it. With spareTurned, a copy also stays where just one triangle is lacking at each of its edges: it was turned over
-// in the common wall of two solids.
-void SpareWalls(const EdgeTable& edges, std::vector<State>& states, bool spareTurned) {
+enum class Candidates { Copies, SecondCopies, Backs };
+
+// Decides on the triangles that may go. At an edge that is closed, as many triangles run one way as the other. Those
+// that hang together at such edges are one wall. Where there would be more open edges without it than with it, a solid
+// needs it; and backs only go where there would be fewer. A second copy also stays where just one triangle is lacking
+// at each of its edges: it was turned over in the common wall of two solids.
+void SpareWalls(const EdgeTable& edges, std::vector<State>& states, Candidates candidates) {
     Collection::DisjointSets wallOf(std::uint32_t(states.size()));
     std::vector<std::pair<std::uint32_t, int>> opened;  // a copy at an edge that would be open, or with -1 closed
     std::vector<int> evened(states.size());             // of a copy: edges where two solids lack just this one
@@ -50,9 +52,11 @@ void SpareWalls(const EdgeTable& edges, std::vector<State>& states, bool spareTu
     });
     std::vector<int> openedBy(states.size());  // by wall
     for (const auto& [copy, count] : opened) openedBy[wallOf.find(copy)] += count;
+    const int leastOpened = candidates == Candidates::Backs ? 0 : 1;
     for (std::uint32_t t = 0; t < states.size(); ++t) {
         if (states[t] != State::MayGo) continue;
-        const bool isNeeded = openedBy[wallOf.find(t)] > 0 || (spareTurned && evened[t] == 3);
+        const bool isNeeded =
+            openedBy[wallOf.find(t)] >= leastOpened || (candidates == Candidates::SecondCopies && evened[t] == 3);
         states[t] = isNeeded ? State::Stays : State::Goes;
     }
 }
@@ -72,14 +76,17 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     std::vector<State> states(shape.Corners.size());
     std::vector<RepeatedTriangle> repeated;
     std::vector<RepeatedTriangle> second, further;  // copies; those that have a back are among the latter
-    for (std::size_t i = 1, first = 0; i < byCorners.size(); ++i) {
+    std::vector<RepeatedTriangle> pairs;            // of triangles that are each other's back
+    for (std::size_t i = 0, first = 0; i < byCorners.size(); ++i) {
         const auto& [corners, index] = byCorners[i];
-        if (corners != byCorners[first].first) {
-            first = i;
-            continue;
-        }
         const std::array turned{corners[0], corners[2], corners[1]};
         const auto backs = std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; });
+        if (i == 0 || corners != byCorners[first].first) {
+            first = i;
+            if (walls == CommonWalls::Stay && !backs.empty() && backs.front().second < index)
+                pairs.push_back({index, backs.front().second});
+            continue;
+        }
         (i == first + 1 && backs.empty() ? second : further).push_back({index, byCorners[first].second});
         if (walls == CommonWalls::Go && i == first + 1 && backs.size() == 1)  // alone, the back would be an open sheet
             repeated.push_back({backs.front().second, byCorners[first].second});
@@ -87,37 +94,49 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
             for (const auto& back : backs) states[back.second] = State::FaceOrBack;
     }
 
-    if (second.empty() && further.empty()) return repeated;
+    if (second.empty() && further.empty() && pairs.empty()) return repeated;
     const EdgeTable edges(shape);
     edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides sides) {
         for (const EdgeTable::Side& side : sides)  // where three faces lie on each other, each goes on at all edges
             if (sides.size() < SidesWhereThreeMeet && states[side.Owner] == State::FaceOrBack)
                 states[side.Owner] = State::Back;
     });
-    const auto decide = [&](const std::vector<RepeatedTriangle>& copies, bool spareTurned) {
-        if (copies.empty()) return;
-        for (const RepeatedTriangle& t : copies) states[t.Index] = State::MayGo;
-        if (walls != CommonWalls::Go) SpareWalls(edges, states, spareTurned);
-        std::ranges::copy_if(copies, std::back_inserter(repeated),
+    const auto decide = [&](const std::vector<RepeatedTriangle>& all, Candidates candidates) {
+        if (all.empty()) return;
+        for (const RepeatedTriangle& t : all) states[t.Index] = State::MayGo;
+        if (walls != CommonWalls::Go) SpareWalls(edges, states, candidates);
+        std::ranges::copy_if(all, std::back_inserter(repeated),
                              [&](const RepeatedTriangle& t) { return states[t.Index] != State::Stays; });
     };
-    decide(further, false);  // a wall between two solids needs no more than two
-    decide(second, true);
+    decide(further, Candidates::Copies);  // a wall between two solids needs no more than two
+    decide(second, Candidates::SecondCopies);
+    for (int i = 0; i < 2; ++i) {  // the later one of each pair may go, and then the earlier one
+        std::erase_if(pairs, [&](const RepeatedTriangle& t) {
+            return states[t.Index] == State::Goes || states[t.First] == State::Goes;
+        });
+        decide(pairs, Candidates::Backs);
+        for (RepeatedTriangle& t : pairs) std::swap(t.Index, t.First);
+    }
     return repeated;
 }
 
 bool RemoveRepeatedTriangles(MeshCore& mesh, CommonWalls walls) {
+    const MeshShape shape(mesh);
+    std::vector<bool> isRepeated(shape.Corners.size()), isNear(shape.Places.size());
+    for (const RepeatedTriangle& t : FindRepeatedTriangles(shape, walls)) {
+        isRepeated[t.Index] = true;
+        for (const std::uint32_t corner : shape.Corners[t.Index]) isNear[corner] = true;
+    }
     std::vector<Triangle*> repeated;
-    std::vector<bool> isRepeated(mesh.Triangles.size());
     std::deque<Triangle*> around;  // whose links may change
-    for (const auto& [index, first] : FindRepeatedTriangles(MeshShape(mesh), walls)) {
-        isRepeated[index] = true;
-        repeated.push_back(mesh.Triangles[index]);
-        around.push_back(mesh.Triangles[first]);
-        std::ranges::copy(repeated.back()->Neighbor, std::back_inserter(around));
+    for (std::size_t i = 0; i < shape.Corners.size(); ++i) {
+        const std::array<std::uint32_t, 3>& corners = shape.Corners[i];
+        if (isRepeated[i])
+            repeated.push_back(mesh.Triangles[i]);
+        else if (corners[0] != corners[1] && std::ranges::any_of(corners, [&](std::uint32_t c) { return isNear[c]; }))
+            around.push_back(mesh.Triangles[i]);
     }
     if (repeated.empty()) return false;
-    std::erase_if(around, [&](const Triangle* t) { return !mesh.Triangles.IsPresent(t) || isRepeated[t->TableIndex]; });
     mesh.RemoveTriFromPoly(repeated);
     RelinkOpenEdges(around, MatchFreeEdges);
     return true;
