@@ -58,6 +58,22 @@ void PartBodies(Mesh& mesh) {
     });
 }
 
+// By their triangles. What hangs in a hole by its corners is of the same body: without it, the hole would be wider, and
+// its cap would lie on what is there already.
+std::map<std::uint32_t, std::vector<unsigned>> FindBodies(Mesh mesh) {
+    DisjointSets bodyOf(mesh.GetTriangleCount());
+    const auto unite = [&](const Triangle* a, const Triangle* b) {
+        bodyOf.unite_lock_free(a->TableIndex, b->TableIndex);
+    };
+    for (const std::vector<Triangle*>& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles))
+        for (const Triangle* const t : piece) unite(piece[0], t);
+    for (const MeshHole& hole : MeshHole::AllOf(mesh))  // turns triangles over
+        hole.ForEachCell([&](const auto& cell) { unite(cell.BorderTriangle, cell.Next->BorderTriangle); });
+    std::map<std::uint32_t, std::vector<unsigned>> bodies;
+    for (unsigned t = 0; t < mesh.GetTriangleCount(); ++t) bodies[bodyOf.find(t)].push_back(t);
+    return bodies;
+}
+
 // Whether a border reaches about as far as the body: then it is the outline of a sheet, which has no inside. With caps,
 // its hills would be solids, and the caps their bottom.
 bool IsSheet(const Mesh& body, const std::vector<MeshHole>& holes) {
@@ -76,13 +92,10 @@ bool IsSheet(const Mesh& body, const std::vector<MeshHole>& holes) {
 
 bool AddCaps(Mesh& mesh, Thermometer* progress) {
     if (mesh.IsClosed()) return false;
-    PartBodies(mesh);  // each with vertices of its own: else a border may lead from one to another
-    Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
+    PartBodies(mesh);
     StopGauge onlyForStop(progress);
     std::vector<Mesh> caps;
-    for (const std::vector<Triangle*>& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles)) {
-        std::vector<unsigned> triangles;
-        for (const Triangle* const t : piece) triangles.push_back(t->TableIndex);
+    for (const auto& [root, triangles] : FindBodies(mesh.Clone())) {
         Mesh body = PartOf(mesh, triangles);  // by itself: caps may run through others
         std::vector<MeshHole> holes = MeshHole::AllOf(body);
         if (IsSheet(body, holes)) continue;
@@ -92,11 +105,14 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
             if (!hole.IsEmpty()) FillHole::Compute({.ProgressBar = &onlyForStop}, {&body, &hole});
             ThrowIfStopped(progress);
         }
-        std::vector<unsigned> added(body.GetTriangleCount() - piece.size());
-        std::iota(added.begin(), added.end(), unsigned(piece.size()));
+        std::vector<unsigned> added(body.GetTriangleCount() - triangles.size());
+        std::iota(added.begin(), added.end(), unsigned(triangles.size()));
         if (!added.empty()) caps.push_back(PartOf(body, added));
     }
-    if (caps.empty()) return false;
+    if (caps.empty()) {
+        Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
+        return false;
+    }
     mesh.AddMesh(std::move(caps), false, nullptr);
     return true;
 }

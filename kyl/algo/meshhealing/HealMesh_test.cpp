@@ -253,6 +253,19 @@ TEST(HealMesh, ASolidWithRaggedHolesAcrossItsEdgesStaysAsItIs) {
     }
 }
 
+// On its top, a row of cells is lacking from corner to corner, and those around a patch that hangs by its corners.
+TEST(HealMesh, HolesOfASolidThatTouchInACornerAreClosedEachByItself) {
+    for (const double unit : {1.0, 1000.0}) {
+        const Mesh open = Without(GriddedCube(10, 10.0 * unit), [&](const GPointDouble& p) {
+            const int i = int(p.x / unit), j = int(p.y / unit);
+            const bool isBesidePatch = (i / 2 == 3 && (j == 1 || j == 4)) || (j / 2 == 1 && (i == 5 || i == 8));
+            return p.z > 9.999 * unit && (i == j || isBesidePatch);
+        });
+        const Mesh healed = Healed(Together(open.Convert(), Cube(unit, {4 * unit, 4 * unit, 4 * unit})), 1e-5 * unit);
+        EXPECT_NEAR(healed.ComputeSurface() / open.ComputeSurface(), 1.0, 1e-9) << unit;
+    }
+}
+
 TEST(HealMesh, TubesStayOpenWithACoarseTolerance) {
     const Mesh tube = Tube(3.2, 40.0, 20, 40);
     EXPECT_EQ(Testing::CountFreeEdges(Healed(tube, 0.1)), 40u);
