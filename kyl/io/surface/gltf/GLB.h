@@ -25,8 +25,9 @@ public:
     static Container::Result<std::vector<Mesh>, ExitCodeLoad> Load(const LoadInput& iParam);  // (GLTFHelper.cpp)
 
     // Each mesh becomes a node. Positions have single precision; a mesh that reaches beyond 100,000 is stored relative
-    // to its centroid, which becomes the node's translation. Normals and colours aren't written. Nor are the
-    // photographs of a mesh that has only texture maps: save the pieces that ExplodeMeshByTexture makes of it.
+    // to its centroid, which becomes the node's translation. Normals, colours, and the texture coordinates of what has
+    // no texture aren't written. Nor are the photographs of a mesh that has only texture maps: save the pieces that
+    // ExplodeMeshByTexture makes of it.
     struct SaveInput {
         const std::vector<Mesh>& Meshes;  // only read
         const IO::FilePath& FilePath;
