@@ -82,8 +82,9 @@ private:
         Probe(const Corners& t, const SliverTree& tree, Wanted wanted);
 
         bool MayMeet(const GBBox& box) const {
-            if (!box.Intersects(m_Box, false)) return false;
-            if (!m_IsSliver && m_Wanted == Wanted::Near) return true;
+            return box.Intersects(m_Box, false) && ((!m_IsSliver && m_Wanted == Wanted::Near) || MayMeetPlane(box));
+        }
+        bool MayMeetPlane(const GBBox& box) const {
             const GVector3 middle = box.GetCenter() - m_Origin, half = 0.5 * box.GetDiagonal();
             const auto reachAlong = [&half](const GVector3& v) {
                 return half.x * std::abs(v.x) + half.y * std::abs(v.y) + half.z * std::abs(v.z);

@@ -510,15 +510,15 @@ private:
         const FloatBox box = m_Levels[0][group].GetAll();
         const auto meet = [&](std::size_t level, std::uint32_t node) { return m_Levels[level][node].Meeting(box); };
         return ForEachGroup(group, meet, [&](std::uint32_t other) {
-            for (std::uint32_t i = 0; i < Fanout; ++i) {
+            const FloatBox others = m_Levels[1][other / Fanout].Get(other % Fanout);
+            for (std::uint32_t own = m_Levels[0][group].Meeting(others); own != 0; own &= own - 1) {
+                const auto i = std::uint32_t(std::countr_zero(own));
                 std::uint32_t meeting = m_Levels[0][other].Meeting(m_Levels[0][group].Get(i));
                 if (other == group) meeting &= ~0u << (i + 1);
-                pairs += std::size_t(std::popcount(meeting));
-                if (pairs > mostPairs) return false;
                 for (; meeting != 0; meeting &= meeting - 1) {
                     const std::uint32_t one = Fanout * group + i,
                                         next = Fanout * other + std::uint32_t(std::countr_zero(meeting));
-                    if (!visit(one, next)) return false;
+                    if (++pairs > mostPairs || !visit(one, next)) return false;
                 }
             }
             return true;

@@ -57,22 +57,25 @@ std::vector<std::uint8_t> FindMeetings(const LinkedTriangles& surface, std::span
     std::iota(order.begin(), order.end(), 0u);
     const BoxTree ofPieces(order, [&](std::uint32_t i) { return Widened(pieces.Boxes[i], reach); });
     const auto boxAround = [&](std::uint32_t t) { return BoxAround(surface, t); };
-    const auto isNearOther = [&](std::uint32_t t) {
-        return ofPieces.MeetsAny(boxAround(t), [&](std::uint32_t i) { return i != pieces.Of[t]; });
-    };
-    std::vector<std::uint8_t> isNear(pieces.Of.size()), mayMeet(pieces.Of.size());
-    ParallelForEach(Indices(isNear), [&](std::size_t t) { isNear[t] = isNearOther(std::uint32_t(t)); });
-    // Of two solids, one needs a tree.
+    // Of two solids, one needs a tree, and only the other one has to look there.
     const std::uint32_t largest =
         *std::ranges::max_element(order, {}, [&](std::uint32_t i) { return pieces.Triangles[i].size(); });
+    std::vector<std::uint8_t> isNearOther(pieces.Of.size());  // than its own piece and the largest one
+    std::vector<std::uint8_t> mayMeet(pieces.Of.size());
+    ParallelForEach(Indices(mayMeet), [&](std::size_t t) {
+        isNearOther[t] = ofPieces.MeetsAny(boxAround(std::uint32_t(t)),
+                                           [&](std::uint32_t i) { return i != pieces.Of[t] && i != largest; });
+    });
+    const GBBox aroundLargest = Widened(pieces.Boxes[largest], reach);
     std::vector<std::uint32_t> others;
-    for (std::uint32_t t = 0; t < isNear.size(); ++t)
-        if (isNear[t] && pieces.Of[t] != largest) others.push_back(t);
+    for (std::uint32_t t = 0; t < mayMeet.size(); ++t)
+        if (pieces.Of[t] != largest && (isNearOther[t] || aroundLargest.Intersects(boxAround(t), false)))
+            others.push_back(t);
     const SliverTree tree(
         others, [&](std::uint32_t t) { return CornersOf(surface, t); }, reach, progress);
     const auto at = [&](std::size_t t) { return std::atomic_ref(mayMeet[t]); };
-    ParallelForEach(Indices(isNear), [&](std::size_t t) {
-        if (!isNear[t]) return;
+    ParallelForEach(Indices(mayMeet), [&](std::size_t t) {
+        if (!isNearOther[t]) return;
         const SliverTree::Corners corners = CornersOf(surface, std::uint32_t(t));
         tree.ForEach(SliverTree::Wanted::Near, corners, [&](std::uint32_t other) {
             if (pieces.Of[other] == pieces.Of[t]) return;
@@ -107,12 +110,11 @@ bool AreApart(const SliverTree::Corners& a, const SliverTree::Corners& b, double
         const auto [lowOfB, highOfB] = extentOf(b);
         return std::max(lowOfB - highOfA, lowOfA - highOfB) > gap * axis.Length();
     };
-    for (const SliverTree::Corners& t : {a, b}) {
-        const GVector3 normal = Cross(t[1] - t[0], t[2] - t[0]);
-        if (isAxis(normal)) return true;
-        for (int k = 0; k < 3; ++k)
-            if (isAxis(Cross(t[(k + 1) % 3] - t[k], normal))) return true;
-    }
+    const GVector3 normalOfA = Cross(a[1] - a[0], a[2] - a[0]), normalOfB = Cross(b[1] - b[0], b[2] - b[0]);
+    if (isAxis(normalOfA) || isAxis(normalOfB)) return true;
+    for (int k = 0; k < 3; ++k)
+        if (isAxis(Cross(a[(k + 1) % 3] - a[k], normalOfA)) || isAxis(Cross(b[(k + 1) % 3] - b[k], normalOfB)))
+            return true;
     for (int i = 0; i < 3; ++i)
         for (int k = 0; k < 3; ++k)
             if (isAxis(Cross(a[(i + 1) % 3] - a[i], b[(k + 1) % 3] - b[k]))) return true;
