@@ -9,8 +9,6 @@ using Math::Multiply;
 
 namespace {
 
-int SignOf(Wide value) { return (value > 0) - (value < 0); }
-
 template <int Words>
 Number<Words> Whole(std::int64_t value) {
     return Number<Words>(value, 0);
@@ -132,16 +130,6 @@ std::size_t ExactPlace::Hash::operator()(const ExactPlace& place) const {
         hash ^= hash >> 32;
     }
     return hash;
-}
-
-int View::GuessTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) const {
-    const std::int64_t ux = b.Floor[X] - a.Floor[X], uy = b.Floor[Y] - a.Floor[Y];
-    const std::int64_t vx = c.Floor[X] - a.Floor[X], vy = c.Floor[Y] - a.Floor[Y];
-    const Wide turn = Wide(ux) * vy - Wide(uy) * vx;
-    if (!a.Rest && !b.Rest && !c.Rest) return SignOf(turn);
-    // Each difference is wrong by less than 1.
-    const Wide error = Wide(std::abs(ux)) + std::abs(uy) + std::abs(vx) + std::abs(vy) + 2;
-    return turn > error || -turn > error ? SignOf(turn) : Unknown;
 }
 
 namespace {

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 
 #include "kyl/math/WrappingInteger_internal.h"
@@ -54,7 +55,16 @@ struct View {
     int FindTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) const;
     // The same by the whole parts alone; Unknown if these are too near to a line.
     static constexpr int Unknown = 2;
-    int GuessTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) const;
+    int GuessTurn(const ExactPlace& a, const ExactPlace& b, const ExactPlace& c) const {
+        const std::int64_t ux = b.Floor[X] - a.Floor[X], uy = b.Floor[Y] - a.Floor[Y];
+        const std::int64_t vx = c.Floor[X] - a.Floor[X], vy = c.Floor[Y] - a.Floor[Y];
+        const Wide turn = Wide(ux) * vy - Wide(uy) * vx;
+        const int sign = (turn > 0) - (turn < 0);
+        if (!a.Rest && !b.Rest && !c.Rest) return sign;
+        // Each difference is wrong by less than 1.
+        const Wide error = Wide(std::abs(ux)) + std::abs(uy) + std::abs(vx) + std::abs(vy) + 2;
+        return turn > error || -turn > error ? sign : Unknown;
+    }
 };
 
 struct Plane {
