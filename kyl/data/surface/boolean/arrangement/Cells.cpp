@@ -22,7 +22,8 @@ namespace {
 // The sides of all facets, in cells, with what is known of how often the surfaces wind around one more than another.
 class Cells {
 public:
-    explicit Cells(std::size_t sides) : m_Parents(sides), m_Steps(sides) {
+    explicit Cells(std::size_t sides)
+        : m_Parents(MakeLarge<std::uint32_t>(sides)), m_Steps(MakeLarge<Windings>(sides)) {
         std::iota(m_Parents.begin(), m_Parents.end(), 0u);
     }
     std::pair<std::uint32_t, Windings> Find(std::uint32_t side) {  // one for all that hangs together, and how much more
@@ -71,6 +72,7 @@ void SortAround(std::span<Wing> wings, const std::vector<Facet>& facets, const G
         Wing Of;
     };
     std::vector<Turned> turned;
+    turned.reserve(wings.size());
     for (const Wing& wing : wings) {
         std::array<Wide, 3> normal = solids.Faces[facets[wing.Owner].Origin].GetPlane().Normal;
         if (wing.Count < 0)
@@ -265,7 +267,7 @@ void IgnoreThinCells(const std::vector<Facet>& facets, const std::vector<std::ui
         std::uint32_t First = None;  // of its sides
         double Volume = 0.0, Area = 0.0;
     };
-    std::vector<Cell> cells(cellOf.size());
+    std::vector<Cell> cells(isSolid.size());
     for (std::uint32_t side = 0; side < sideCount; ++side) {
         Cell& cell = cells[cellOf[side]];
         if (cell.First == None) cell.First = side;
@@ -308,8 +310,12 @@ std::optional<Outer> FindOuter(const std::vector<Facet>& facets, const Edges& ed
                 cells.Join(FrontOf(i), FrontOf(region));
                 cells.Join(BackOf(i), BackOf(region));
             }
-    std::vector<std::uint32_t> cellOf(sideCount);
-    for (std::uint32_t side = 0; side < sideCount; ++side) cellOf[side] = cells.Find(side).first;
+    std::vector<std::uint32_t> cellOf = MakeLarge<std::uint32_t>(sideCount);
+    std::uint32_t cellCount = 0;
+    for (std::uint32_t side = 0; side < sideCount; ++side) {
+        const std::uint32_t first = cells.Find(side).first;
+        cellOf[side] = first == side ? cellCount++ : cellOf[first];
+    }
     for (std::uint32_t i = 0; i < facetCount; ++i)
         cells.Join(FrontOf(i), BackOf(i), Once(solids.IsOfB(facets[i].Origin), facets[i].Count));
     std::vector<std::uint8_t> isJoined(part.RegionCount);
@@ -320,7 +326,7 @@ std::optional<Outer> FindOuter(const std::vector<Facet>& facets, const Edges& ed
     if (!cells.IsSound) return {};
 
     // Of the first cell of all that hangs together. Where no facet has any, all is too thin to hold something.
-    std::vector<std::optional<Windings>> windings(sideCount);
+    std::vector<std::optional<Windings>> windings = MakeLarge<std::optional<Windings>>(sideCount);
     const auto settle = [&](std::uint32_t i, const auto& count) {
         const auto [first, steps] = cells.Find(FrontOf(i));
         if (windings[first]) return true;
@@ -342,7 +348,7 @@ std::optional<Outer> FindOuter(const std::vector<Facet>& facets, const Edges& ed
             const std::uint32_t t = facets[i].Origin;
             return CountWindings(solids, part, others, solids.Faces[t], solids.IsOfB(t), false, facets[i].At, thinnest);
         });
-    std::vector<bool> isSolid(sideCount);  // by cells
+    std::vector<bool> isSolid(cellCount);
     for (std::uint32_t side = 0; side < sideCount; ++side) {
         const auto [first, steps] = cells.Find(side);
         if (!windings[first]) continue;

@@ -8,6 +8,7 @@
 
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/platform/LargePages.h"
 #include "kyl/platform/table/DisjointSets.h"
 #include "kyl/platform/table/PackedLists_internal.h"
 
@@ -121,6 +122,7 @@ std::vector<Facet> Cut(std::span<const std::uint32_t> group, std::span<const Lin
                     group[*std::ranges::find_if(triangles, [&](auto i) { return turnHere(i) * kept.Count > 0; })];
         }
     std::vector<Facet> facets;
+    facets.reserve(filling.Triangles.size());
     for (const FlatFilling::Triangle& t : filling.Triangles)
         for (const auto& [origin, count] : keptIn[t.Areas]) {
             const auto& [a, b, c] = t.At;
@@ -145,7 +147,8 @@ std::vector<Contact> FindContacts(GridSurface& solids, const Thermometer* progre
             }
     });
     std::vector<Contact> contacts;
-    for (const std::vector<Contact>& some : found) contacts.insert(contacts.end(), some.begin(), some.end());
+    for (const std::vector<Contact>& some : found)
+        for (const Contact& contact : some) AppendLarge(contacts, contact);
     return contacts;
 }
 
@@ -167,7 +170,7 @@ std::vector<Facet> CutAll(GridSurface& solids, const std::vector<Contact>& conta
     forEachCut([&](std::uint32_t t, const Line&) { isCut[t] = true; });
 
     std::vector<Facet> facets;
-    facets.reserve(solids.Faces.size());
+    ReserveLarge(facets, solids.Faces.size());
     std::uint32_t groupCount = 0;
     std::vector<std::uint32_t> numberOf(solids.Faces.size(), None);  // of a group, by roots
     for (std::uint32_t t = 0; t < solids.Faces.size(); ++t) {
@@ -192,7 +195,7 @@ std::vector<Facet> CutAll(GridSurface& solids, const std::vector<Contact>& conta
     for (const std::vector<Facet>& some : pieces)
         for (const Facet& facet : some) {
             for (const Vertex v : facet.At) solids.GiveIndex(v);
-            facets.push_back(facet);
+            AppendLarge(facets, facet);
         }
     return facets;
 }

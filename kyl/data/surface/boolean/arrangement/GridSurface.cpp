@@ -75,6 +75,7 @@ GridSurface::GridSurface(MeshShape shape, std::vector<GPointDouble> final, doubl
             };
             Tree->ForEach(SliverTree::Wanted::Near, order[i], add, std::uint32_t(i) + 1);
         }
+        NearPairs[part].shrink_to_fit();
     });
 }
 
