@@ -1,5 +1,5 @@
-// A measured polygon with as many sides as the nominal one, from whose normal and XDir its fit starts. A fit that fails
-// leaves an actual one without geometry.
+// A measured polygon with as many sides as the nominal one, from whose normal and XDir its fit starts. All points
+// count, whatever the RejectedPointCount. A fit that fails leaves an actual one without geometry.
 //
 // Its zone lies within a ZoneHalfThickness above 0 of the nominal plane. With a ZoneMargin above 0, however large, it
 // ends at the square around the nominal inscribed circle.
