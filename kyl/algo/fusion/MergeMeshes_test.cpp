@@ -137,6 +137,15 @@ TEST(CloseTJunctions, SplitNoEdgeForAFlapThatOnlyTouches) {
     }
 }
 
+// With a wide reach, each border vertex grew triangles to all edges around.
+TEST(CloseTJunctions, SplitOnlyTheNearestOfTwoEdgesBesideAVertex) {
+    GPolyhedron mesh = Shapes::FromArrays(
+        {{0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {0, 0, 0.1}, {2, 0, 0.1}, {1, 1, 0.1}, {1, 0, 0}, {0, 0, 0}, {1.5, -1, 0}},
+        {{0, 1, 2}, {3, 4, 5}, {6, 7, 8}});
+    Details::CloseTJunctions(mesh, 0.2, 0.01, nullptr);
+    EXPECT_EQ(mesh.Triangles.size(), 4u);
+}
+
 TEST(CloseTJunctions, PlatesAdjoinAlongATenthOfAnEdge) {
     GPolyhedron plates = Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0.9, 0, 0}, {1.9, 0, 0}, {0.9, -1, 0}},
                                             {{0, 1, 2}, {3, 5, 4}});
@@ -159,7 +168,7 @@ TEST(CloseTJunctions, TheSkinsOfASheetStayApart) {
             Shapes::Together(Shapes::Patch(below, below, [](double u, double v) { return GPointDouble(u, v, 0); }),
                              Shapes::Patch(above, above, upper));
         const auto count = skins.Triangles.size();
-        Details::CloseTJunctions(skins, 0.01, 0.001, nullptr, Details::Skins::Apart);
+        Details::CloseTJunctions(skins, 0.01, 0.001, nullptr, Details::Rims::Apart);
         EXPECT_EQ(skins.Triangles.size() > count, slope > 0.0);
     }
 }

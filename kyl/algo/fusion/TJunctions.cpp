@@ -41,11 +41,11 @@ GVector3 Inwards(const Triangle& t, int edge) {
 
 class Borders {
 public:
-    Borders(GPolyhedron& mesh, double reach, double tolerance, Skins skins)
+    Borders(GPolyhedron& mesh, double reach, double tolerance, Rims rims)
         : m_Tracked(mesh, &m_Octree),
           m_SquareReach(reach * reach),
           m_SquareTolerance(tolerance * tolerance),
-          m_Skins(skins) {
+          m_Rims(rims) {
         std::vector<Triangle*> triangles;
         GBBox box;
         for (Triangle* const t : mesh.Triangles) {
@@ -76,12 +76,21 @@ public:
                 Math::Projection::ProjPtLine(foot, v->Position, t->Corner(k), t->Corner(NextCorner(k)), 0);
             const double square = (v->Position - foot).SquareLength();
             if (t->Neighbor[k] || !(along > 0.0 && along < 1.0) || square > m_SquareReach ||
-                !HasBorderAlong(v, *t, k, square <= m_SquareTolerance))
+                !HasBorderAlong(v, *t, k, square))
                 continue;
             if (!found || std::abs(square - best.m_Score) < std::abs(found->SquareDistance - best.m_Score))
                 found = {v, t, k, square};
         }
         return found;
+    }
+
+    // Whether the edge begins or ends at a neighbor of the vertex.
+    bool IsNextTo(const Junction& junction) const {
+        const auto& [v, beside, edge, square] = junction;
+        return std::ranges::any_of(m_TrianglesAt.at(v), [&](const Triangle* t) {
+            const auto has = [&](const MeshVertex* corner) { return t->FindVertexIndex(corner) >= 0; };
+            return has(v) && (has(beside->Vertex[edge]) || has(beside->Vertex[NextCorner(edge)]));
+        });
     }
 
     void Close(const Junction& junction) {
@@ -112,17 +121,19 @@ private:
 
     // Whether a free edge at the vertex goes on beside that of a triangle, as on the other side of a crack. Where it
     // leads away, as from the rim of a flap that only touches, a split would give other edges a third triangle.
-    bool HasBorderAlong(const MeshVertex* v, const Triangle& beside, int edge, bool doMeet) const {
+    bool HasBorderAlong(const MeshVertex* v, const Triangle& beside, int edge, double squareDistance) const {
         // The cosine of the angle between two skins, at least. Those that meet may do so in a sharp edge.
-        const double over = doMeet ? 0.9999 : 0.99;
+        const double over = squareDistance <= m_SquareTolerance ? 0.9999 : 0.99;
         const GPointDouble &a = beside.Corner(edge), &b = beside.Corner(NextCorner(edge));
         const auto goesOn = [&](const Triangle& t, int k, const GPointDouble& next) {
             const GVector3 way = next - v->Position;
             const GPointDouble place = v->Position + std::min(1.0, 0.25 * (b - a).Length() / way.Length()) * way;
             GPointDouble foot;
             Math::Projection::ProjPtLine(foot, place, a, b, 0);
+            const bool isCrack = squareDistance <= std::max(way.SquareLength(), (b - a).SquareLength()) &&
+                                 Dot(Inwards(t, k), Inwards(beside, edge)) < over;
             return !t.Neighbor[k] && (place - foot).SquareLength() <= m_SquareReach &&
-                   (m_Skins == Skins::Sewn || Dot(Inwards(t, k), Inwards(beside, edge)) < over);
+                   (m_Rims == Rims::Sewn || isCrack);
         };
         return std::ranges::any_of(m_TrianglesAt.at(v), [&](const Triangle* t) {
             const int k = t->FindVertexIndex(v);
@@ -144,7 +155,7 @@ private:
     Data::Primitive::TriangleSearchOctree m_Octree;
     Data::Surface::TrackedMesh m_Tracked;
     const double m_SquareReach, m_SquareTolerance;
-    const Skins m_Skins;
+    const Rims m_Rims;
     std::vector<MeshVertex*> m_Vertices;
     // The triangles that have, or once had, a free edge at a vertex.
     std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_TrianglesAt;
@@ -166,8 +177,8 @@ void RemoveClosedSpikes(GPolyhedron& mesh) {
 
 }  // namespace
 
-void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermometer* progress, Skins skins) {
-    Borders borders(mesh, reach, tolerance, skins);
+void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermometer* progress, Rims rims) {
+    Borders borders(mesh, reach, tolerance, rims);
     General::ThermProgress steps(progress, 2.0 * double(borders.GetVertices().size()));
     std::vector<Junction> junctions;
     for (MeshVertex* const v : borders.GetVertices()) {
@@ -179,8 +190,13 @@ void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermome
     steps.RecalculateRatio(double(junctions.size()));
     for (const Junction& before : junctions) {
         steps.Progress(1, General::ProgressMode::Increment);
-        // Both sides of a spike may run beside it. One that is split ends there, and doesn't come again.
-        while (const auto junction = borders.FindJunction(before.Vertex)) borders.Close(*junction);
+        // Both sides of a spike may run beside it, and meet in the tip. One that is split doesn't come again.
+        auto junction = borders.FindJunction(before.Vertex);
+        while (junction) {
+            borders.Close(*junction);
+            junction = borders.FindJunction(before.Vertex);
+            if (junction && !borders.IsNextTo(*junction)) break;
+        }
     }
     if (!junctions.empty()) RemoveClosedSpikes(mesh);
 }

@@ -1297,6 +1297,17 @@ TEST(HealMesh, RefusesToleranceThatFoldsTheSurfaceOrMakesItVanish) {
         EXPECT_EQ(HealMesh::Compute({&mesh, tolerance}).ExitCode, HealMesh::ExitCode::Error);
 }
 
+// T-junctions are closed within 100 times as much, which reaches across the holes here.
+TEST(HealMesh, BridgesNoHoleWithACoarseTolerance) {
+    const auto isGone = [](const GPointDouble& p) { return (p - GPointDouble(5, 5, 0)).Length() < 2.0; };
+    const struct {
+        Mesh Of;
+        double Tolerance;
+    } cases[] = {{Without(Sheet(10, 10), isGone), 0.1}, {Tube(1.0, 2.0), 0.025}};
+    for (const auto& [mesh, tolerance] : cases)
+        EXPECT_NEAR(Healed(mesh, tolerance).ComputeSurface() / mesh.ComputeSurface(), 1.0, 1e-3);
+}
+
 TEST(HealMesh, DoesNotFlattenASolidThatIsThinnerThanTheTolerance) {
     const Mesh healed = Healed(Box({1.0, 1.0, 5e-4}, 2), 1e-3);
     ExpectSolid(healed);

@@ -181,7 +181,7 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     const double area = sheets.ComputeSurface() + solids.ComputeSurface();
     Mesh bordering = Welded(sheets, 10.0 * tolerance, Weld::Borders, area), joined;
     Fusion::Details::CloseTJunctions(bordering.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr,
-                                     Fusion::Details::Skins::Apart);
+                                     Fusion::Details::Rims::Apart);
     TidyUp(bordering, progress);
     joined.AddMesh(bordering, false, nullptr);  // without the triangles that close up beside solids
     const std::optional<Parts> parts = FindParts(joined, solids, tolerance, stages.Next());
