@@ -70,13 +70,17 @@ int FCylinder::Init(Points& points, const GPointDouble* center, const GVector3* 
         return become({circle.Center - height / 2.0 * circle.Normal, circle.Normal, circle.Radius, height});
     }
 
-    FCylinder fitted = points.size() > 3 ? Estimate(points, length) : FCylinder();
+    // Up to five points lie on several cylinders, and the first three tell which one is meant. More need no start.
+    const FCylinder estimate = points.size() > 3 ? Estimate(points, length) : FCylinder();
+    const bool isSearched = points.size() > 5 && !axis;
+    FCylinder fitted = isSearched ? FCylinder() : estimate;
     if (radius) fitted.Radius = *radius;
     if (center) fitted.Center = *center;
     if (axis) fitted.SetNormalDir(*axis);
     if (length) fitted.Length = *length;
     const unsigned flags = (radius ? FixRadius : 0u) | (center ? FixCenter : 0u) | (axis ? FixAxis : 0u);
     const int result = fitted.InitBest(Details::CloudOf(points), MF_CreateMethod_Cylinder::LeastSquares, 0.0, flags);
+    if (isSearched && Dot(fitted.Normal, estimate.Normal) < 0.0) fitted.Reverse();
     if (length) {  // the middle of the axis stays
         fitted.Center += (fitted.Length - *length) / 2.0 * fitted.Normal;
         fitted.Length = *length;

@@ -26,7 +26,8 @@ public:
 
     void Init(const GPointDouble& center, const GVector3& axis, const double& radius, const double& length);
     // Through the points; what is given by pointer is kept. Three points give the circle at half the length, which is
-    // its diameter unless given. 0; 1 for a value without size or three points in line; else what InitBest answers.
+    // its diameter unless given. Four or five lie on several cylinders: the first three go round the one that is meant.
+    // 0; 1 for a value without size or three points in line; else what InitBest answers.
     int Init(Collection::TableSimpleOf<GPointDouble>& points, const GPointDouble* center, const GVector3* axis,
              const double* radius, const double* length);
     // Fits the cylinder to a cloud, without its rejectionCount worst points. 0; else 1, and the cylinder is null. A

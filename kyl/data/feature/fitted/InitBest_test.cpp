@@ -8,6 +8,7 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/feature/fitted/FSquareSlot.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/PointTable.h"
 #include "kyl/testing/Scans.h"
 
 namespace kyl::Data::Feature {
@@ -93,6 +94,27 @@ TEST(InitBest, CylinderFromPointsInAnyOrder) {
     }
 }
 
+// Turn about on two circles, so that the first three don't go round the cylinder.
+TEST(InitBest, CylinderFromAFewPointsInAnyOrder) {
+    const GPointDouble centre(7.0, 0.0, 2.0);
+    const double radius = 5.0;
+    for (const int count : {6, 12}) {
+        Testing::PointTable points{};
+        for (int i = 0; i < count; ++i) {
+            const double angle = 2.0 * i + 0.1 * i * i;
+            points.Add(new GPointDouble(centre + GVector3(5.0 * std::cos(angle), 5.0 * std::sin(angle), i % 2 * 10.0)));
+        }
+        for (const auto& [point, size] :
+             {std::pair<const GPointDouble*, const double*>{}, {&centre, nullptr}, {nullptr, &radius}}) {
+            FCylinder cylinder;
+            ASSERT_EQ(cylinder.Init(points, point, nullptr, size, nullptr), 0);
+            EXPECT_NEAR(cylinder.Radius, 5.0, 1e-4) << count;
+            for (const GPointDouble* p : points)
+                EXPECT_NEAR(cylinder.PointDistance(*p, true, nullptr, nullptr), 0, 1e-4);
+        }
+    }
+}
+
 TEST(InitBest, CylinderWithoutAStart) {
     Bench bench(3);
     PointCloud cloud = bench.Scan(Pipe(2.0, 9.0), 1000, 0.001), rejected, kept = cloud;
@@ -108,6 +130,11 @@ TEST(InitBest, CylinderWithoutAStart) {
     EXPECT_NEAR(sigma, 0.001, 0.0001);
     EXPECT_EQ(kept.GetPointCount(), 1000u);
     EXPECT_EQ(cloud.GetPointCount(), 1001u);
+
+    FCylinder wide;
+    wide.Radius = 2.1;
+    ASSERT_EQ(wide.InitBest(cloud, MF_CreateMethod_Cylinder::LeastSquares, 1.0, FCylinder::FixRadius), 0);
+    EXPECT_EQ(wide.Radius, 2.1);
 }
 
 TEST(InitBest, ConeStandsOnItsWideEnd) {

@@ -45,11 +45,11 @@ int MF_Cylinder::Fit(PointCloud* rejected) {
     const unsigned fixed =
         Flag::KeepRadius * IsRadiusFixed | Flag::KeepPoint * IsCenterFixed | Flag::KeepDirection * IsNormalFixed;
     return FitActual<FCylinder>(*this, 3, [&](FCylinder& actual, const GCloud& points, PointCloud& kept) {
-        const bool hasStart = getNominal() && getNominal()->IsInitialized();
-        const FCylinder nominal = hasStart ? *getNominal() : FCylinder();
+        const FCylinder nominal = getNominal() ? *getNominal() : FCylinder();
         GPointDouble start = nominal.Center, end = start + nominal.Normal * std::max(nominal.Length, 1.0);
         double radius = nominal.Radius;
-        const int result = BestCylinderOf(points, start, end, radius, {.Flags = hasStart ? StartFromAll | fixed : 0},
+        const unsigned flags = (getNominal() ? fixed : 0u) | (nominal.IsInitialized() ? StartFromAll : 0u);
+        const int result = BestCylinderOf(points, start, end, radius, {.Flags = flags},
                                           {.Count = rejectCount, .Rejected = rejected, .Kept = &kept});
         if (Dot(end - start, nominal.Normal) < 0.0) std::swap(start, end);  // the axis keeps its sense
         actual.Init(start, end - start, radius, (end - start).Length());
