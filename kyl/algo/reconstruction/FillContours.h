@@ -10,7 +10,7 @@
 // Success doesn't mean that all holes are closed: ask for the unfilled contours. Without IsFilling2D and ForceFilling,
 // a hole that only bad triangles could close stays open, in part or as a whole.
 //
-// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat.
+// A tension bends the patch by the normals of the border's vertices. All vertices get new ones for that.
 #pragma once
 
 #include <cstdint>

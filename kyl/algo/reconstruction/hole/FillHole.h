@@ -20,9 +20,10 @@
 // degrees on average, as a lens. On other surfaces a patch may lie, so that parts that touch get one each where both
 // have a hole; ComputeMeshDefects finds such pairs.
 //
-// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat. So it
-// does where a part of a flat face is missing, up to a sharp edge; if these normals contradict each other; or if it
-// would cut the mesh in more than a few places and StopIfIntersection is set. Mostly with even triangles all the same.
+// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it bends too little
+// or not at all. It stays flat where a part of a flat face is missing, up to a sharp edge; if these normals contradict
+// each other; or if it would cut the mesh in more than a few places and StopIfIntersection is set. Mostly with even
+// triangles all the same.
 #pragma once
 
 #include <cstdint>

@@ -4,7 +4,8 @@
 //
 // The hole is empty afterwards. When filling fails, the triangles made so far stay, and the hole is what is still open.
 //
-// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it stays flat.
+// A tension bends the patch by the normals of the border's vertices. Compute them first: without, it bends too
+// little or not at all.
 #pragma once
 
 #include <optional>
