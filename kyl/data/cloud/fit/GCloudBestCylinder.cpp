@@ -129,12 +129,10 @@ Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned 
     for (Candidate& candidate : candidates) {
         if (candidate.Cylinder.Radius > Huge * extent) candidate.Rms = Margin * candidate.Rms + accuracy;
     }
-    // Points at one height fit cylinders that lean a little as well. Noise mustn't choose among them: the first stays.
-    constexpr double ByChance = 9.0;  // variances of the noise
+    // Points at one height fit cylinders that lean as well. Noise mustn't prefer these to the first.
+    constexpr double ClearGain = 0.95;
     const Candidate &first = candidates[0], &leader = Leader(candidates);
-    const bool isAlike = std::abs(Dot(first.Cylinder.Axis, leader.Cylinder.Axis)) > 0.95 &&
-                         first.Rms < std::sqrt(1.0 + ByChance / double(points.size())) * leader.Rms;
-    return isAlike ? first.Cylinder : leader.Cylinder;
+    return leader.Rms < ClearGain * first.Rms ? leader.Cylinder : first.Cylinder;
 }
 
 // A refit starts from the cylinder of nearly the same points. It needs no other starts.
@@ -161,6 +159,8 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))
         cylinder.Centre += Dot(cloud.GetBBoxCenter() - cylinder.Centre, cylinder.Axis) * cylinder.Axis;
+    // Place and size first: a lean that the points hardly tell would hold them up.
+    Settle(cylinder, RoundKind::Cylinder, KeptBy(flags) | KeptAxis, points, extent, progress);
     return Settle(cylinder, RoundKind::Cylinder, KeptBy(flags), points, extent, progress);
 }
 

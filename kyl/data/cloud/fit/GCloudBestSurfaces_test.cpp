@@ -165,6 +165,18 @@ TEST(GCloudBestCylinder, StaysWhereACallerStartsIt) {
     }
 }
 
+// As of a section. Heights that differ by rounding alone promise much of a lean, which would suit the points far less.
+TEST(GCloudBestCylinder, FitsPointsInAPlane) {
+    const Shape arc = [](double u, double) { return Pipe(10.0 + 0.014 * std::sin(97.0 * u), 0.0, 60.0)(u, 0.0); };
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        Bench bench(seed, {70.0, 50.0, 90.0});
+        Fitted fit;
+        fit.Second = fit.First + bench.Pose * GVector3(0.003, 0.0, 1.0);
+        ASSERT_EQ(fit.Cylinder(bench.Scan(arc, 60, 0.0), GCloud::CylinderFit::FromDirection), 0);
+        EXPECT_LT(fit.Rms, 0.0115) << seed;
+    }
+}
+
 TEST(GCloudBestCylinder, IsFoundFromAPointOnItsAxisAndALeaningDirection) {
     using Start = GCloud::CylinderFit;
     for (unsigned seed = 1; seed <= 100; ++seed) {
