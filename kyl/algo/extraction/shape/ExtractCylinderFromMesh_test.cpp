@@ -180,7 +180,7 @@ TEST(ExtractCylinderFromMesh, RoundingBendsNoFlatFace) {
         EXPECT_EQ(Extract::Compute({Shapes::Patch(2, 1, at), {at(0.1, 0.2)}, 0.05}).ExitCode, Code::FitFailed) << trial;
     }
     const auto onWall = [](double u, double v) {
-        return GPointDouble(5e6 + 0.1 + 20.0 * u, 4e5 + 20.0 * v, std::sqrt(1e4 - std::pow(20.0 * u - 10.0, 2)));
+        return GPointDouble(5e6 + 20.0 * u, 4e5 + 20.0 * v, std::sqrt(1e4 - std::pow(20.0 * u - 10.0, 2)));
     };
     EXPECT_EQ(Extract::Compute({Shapes::Patch(10, 10, onWall), {onWall(0.5, 0.5)}, 0.05}).ExitCode, Code::Success);
 }
