@@ -182,7 +182,7 @@ TEST(ExtractCylinderFromMesh, RoundingBendsNoFlatFace) {
     const auto onWall = [](double u, double v) {
         return GPointDouble(5e6 + 20.0 * u, 4e5 + 20.0 * v, std::sqrt(1e4 - std::pow(20.0 * u - 10.0, 2)));
     };
-    EXPECT_EQ(Extract::Compute({Shapes::Patch(10, 10, onWall), {onWall(0.5, 0.5)}, 0.05}).ExitCode, Code::Success);
+    EXPECT_EQ(Extract::Compute({Shapes::Patch(10, 10, onWall), {onWall(0.57, 0.52)}, 0.05}).ExitCode, Code::Success);
 }
 
 TEST(ExtractCylinderFromMesh, HardInput) {
