@@ -21,6 +21,7 @@ namespace {
 
 // The cosine between the given normal and the result. Seen from their side, flat points lie on a section without size.
 constexpr double SteepestTilt = 0.5;
+constexpr double Rounding = 1e-6;  // of the extent: points so close to a section lie on it
 
 unsigned FrozenBy(const Forced& forced) {
     const auto freeze = [](bool isFrozen, Unknown unknown) { return unsigned(isFrozen) << unknown; };
@@ -105,14 +106,22 @@ std::optional<Fitted> FitSection(Points points, const Section& section, const Fo
     const Matrix3x4 toStart = GetTransf(shape.center, shape.axis, shape.direction);
     transformPoints(points, toStart);
 
-    // Where sides have no points, the approach may end farther from the section than it began.
+    // Few points hardly tell a tilt, and it leads astray while the rest isn't in place. So the first start has settled
+    // along the given normal. It also wins over those that fit no better, as many do where nothing tells the tilt.
     const Unknowns estimate = SizesOf(shape);
+    Forced upright = forced;
+    upright.Normal = true;
+    Unknowns settled = estimate;
+    Settle(settled, points, section, upright);
+    const double exact = double(points.size()) * std::pow(Rounding * section.GetReach(shape), 2);
     Unknowns x{};
     double least = Unmeasured;
-    for (std::optional<Unknowns> start : {Approach(estimate, points, section, forced), std::optional(estimate)}) {
+    // Where sides have no points, the approach may end farther from the section than it began.
+    for (std::optional<Unknowns> start : {std::optional(settled), Approach(estimate, points, section, forced),
+                                          forced.HasNormal() ? std::nullopt : std::optional(estimate)}) {
         if (!start || !section.HasSize(*start)) continue;
         const double squares = Settle(*start, points, section, forced);
-        if (squares < least && MotionOf(*start).Row(2).z > SteepestTilt) least = squares, x = *start;
+        if (squares + exact < least && MotionOf(*start).Row(2).z > SteepestTilt) least = squares, x = *start;
     }
     if (least == Unmeasured) return {};
     if (!forced.Center && LieOnOneLine(points, MotionOf(x).Row(2), least)) return {};
@@ -137,7 +146,6 @@ double MedianHeight(Points points, const GVector3& normal) {
 std::optional<Fitted> FitTiltedOrInPlane(const GCloud& cloud, const Points& points, const Section& section,
                                          Forced& forced, GeneralSlotData shape) {
     constexpr double NoisyShare = 0.15;  // of the spread across: higher points are those of walls
-    constexpr double Rounding = 1e-6;    // of the extent
     constexpr double AsNoisy = 4.0;      // times the squares that a tilted prism leaves: so are the heights, by noise
     constexpr double Chance = 1e-3;      // that noise alone tells a tilt, which is two more unknowns
     const std::optional<Fitted> tilted = FitSection(points, section, forced, shape);
