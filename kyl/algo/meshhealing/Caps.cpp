@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
@@ -117,9 +118,9 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
     return true;
 }
 
-void RemoveCaps(Mesh& healed, const GPolyhedron& former, double reach) {
+void RemoveCaps(Mesh& healed, const GPolyhedron& former, double tolerance) {
     const std::vector<std::uint32_t> added =
-        Data::Surface::Details::HarmJudge(former, reach).FindAdded(healed.Convert());
+        Data::Surface::Details::HarmJudge(former, tolerance).FindAdded(healed.Convert());
     std::vector<bool> isCap(healed.GetTriangleCount());
     for (const std::uint32_t t : added) isCap[t] = true;
 
@@ -149,6 +150,9 @@ void RemoveCaps(Mesh& healed, const GPolyhedron& former, double reach) {
         if (!stays[capOf.find(t)]) removed.push_back(t);
     if (removed.empty()) return;
     DeleteWithVertices(healed, removed);
+    // Cracks are open again. They close as those between sheets do.
+    Fusion::Details::CloseTJunctions(healed.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr,
+                                     Fusion::Details::Rims::Apart);
     TidyUp(healed);
 }
 

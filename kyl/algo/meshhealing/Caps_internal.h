@@ -10,8 +10,8 @@ namespace kyl::Algo::MeshHealing::Details {
 // a stop.
 bool AddCaps(Mesh& mesh, Thermometer* progress);
 
-// Takes them out of the healed mesh: what is farther than the reach from the mesh that had the holes. One that a part
-// of the mesh runs through stays, for the gap around that would be open from there.
-void RemoveCaps(Mesh& healed, const GPolyhedron& former, double reach);
+// Takes them out of the healed mesh: what is farther than the tolerance from the mesh that had the holes. One that a
+// part of the mesh runs through stays, for the gap around that would be open from there. Cracks are closed.
+void RemoveCaps(Mesh& healed, const GPolyhedron& former, double tolerance);
 
 }  // namespace kyl::Algo::MeshHealing::Details

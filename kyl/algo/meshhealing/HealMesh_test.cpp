@@ -266,6 +266,22 @@ TEST(HealMesh, HolesOfASolidThatTouchInACornerAreClosedEachByItself) {
     }
 }
 
+// Every other triangle has an edge cut beside that of its neighbour.
+TEST(HealMesh, CracksOfASolidAreClosed) {
+    for (const double unit : {1.0, 1000.0}) {
+        auto [points, triangles] = ToArrays(GriddedCube(4, unit));
+        for (std::size_t i = 0, count = triangles.size(); i < count; i += 2) {
+            const auto [a, b, c] = triangles[i];
+            const GPointDouble middle = points[a] + 0.5 * (points[b] - points[a]);
+            const auto cut = unsigned(points.size());
+            points.push_back(middle + 3e-4 * (points[c] - middle));
+            triangles[i] = {a, cut, c};
+            triangles.push_back({cut, b, c});
+        }
+        EXPECT_TRUE(Healed(FromArrays(points, triangles), 1e-5 * unit).IsClosed()) << unit;
+    }
+}
+
 TEST(HealMesh, TubesStayOpenWithACoarseTolerance) {
     const Mesh tube = Tube(3.2, 40.0, 20, 40);
     EXPECT_EQ(Testing::CountFreeEdges(Healed(tube, 0.1)), 40u);
