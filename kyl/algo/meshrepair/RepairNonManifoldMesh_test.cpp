@@ -89,12 +89,12 @@ TEST(RepairNonManifoldMesh, OfRepeatedTrianglesOneStays) {
 // Some programs write backs for a few triangles. Alone they were leaves, and a solid with them counted as open.
 TEST(RepairNonManifoldMesh, BacksOnASurfaceThatGoesOnAroundThemGo) {
     for (const GPolyhedron& solid : {Cube(), Sphere(2), Testing::Shapes::Torus()})
-        for (const bool areFirst : {false, true}) {
-            SCOPED_TRACE(std::to_string(solid.Triangles.size()) + (areFirst ? " first" : " last"));
+        for (const std::size_t lastBefore : {0, 2, 8}) {  // the backs up to this one come before the surface
+            SCOPED_TRACE(std::to_string(solid.Triangles.size()) + " up to " + std::to_string(lastBefore));
             auto [points, triangles] = ToArrays(solid);
             for (const std::size_t i : {2, 3, 8}) {  // two of them share an edge
                 const auto [a, b, c] = ToArrays(solid).triangles[i];
-                triangles.insert(areFirst ? triangles.begin() : triangles.end(), {a, c, b});
+                triangles.insert(i <= lastBefore ? triangles.begin() : triangles.end(), {a, c, b});
             }
             const Mesh mesh(FromArrays(points, triangles));
             Mesh repaired = mesh.Clone(), withoutFans = mesh.Clone();

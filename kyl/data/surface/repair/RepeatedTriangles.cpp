@@ -20,13 +20,11 @@ constexpr std::size_t SidesWhereThreeMeet = 6;
 // A back that goes later on closes nothing. Where three solids meet, it is the face of one of them, and stays.
 enum class State : char { Stays, FaceOrBack, Back, MayGo, Goes };
 
-enum class Candidates { Copies, SecondCopies, Backs };
-
-// Decides on the triangles that may go. At an edge that is closed, as many triangles run one way as the other. Those
-// that hang together at such edges are one wall. Where there would be more open edges without it than with it, a solid
-// needs it; and backs only go where there would be fewer. A second copy also stays where just one triangle is lacking
-// at each of its edges: it was turned over in the common wall of two solids.
-void SpareWalls(const EdgeTable& edges, std::vector<State>& states, Candidates candidates) {
+// Decides on the copies that may go. At an edge that is closed, as many triangles run one way as the other. Those that
+// hang together at such edges are one wall. Where there would be more open edges without it than with it, a solid needs
+// it. With spareTurned, a copy also stays where just one triangle is lacking at each of its edges: it was turned over
+// in the common wall of two solids.
+void SpareWalls(const EdgeTable& edges, std::vector<State>& states, bool spareTurned) {
     Collection::DisjointSets wallOf(std::uint32_t(states.size()));
     std::vector<std::pair<std::uint32_t, int>> opened;  // a copy at an edge that would be open, or with -1 closed
     std::vector<int> evened(states.size());             // of a copy: edges where two solids lack just this one
@@ -52,12 +50,50 @@ void SpareWalls(const EdgeTable& edges, std::vector<State>& states, Candidates c
     });
     std::vector<int> openedBy(states.size());  // by wall
     for (const auto& [copy, count] : opened) openedBy[wallOf.find(copy)] += count;
-    const int leastOpened = candidates == Candidates::Backs ? 0 : 1;
     for (std::uint32_t t = 0; t < states.size(); ++t) {
         if (states[t] != State::MayGo) continue;
-        const bool isNeeded =
-            openedBy[wallOf.find(t)] >= leastOpened || (candidates == Candidates::SecondCopies && evened[t] == 3);
+        const bool isNeeded = openedBy[wallOf.find(t)] > 0 || (spareTurned && evened[t] == 3);
         states[t] = isNeeded ? State::Stays : State::Goes;
+    }
+}
+
+// Triangles with backs that hang together are a leaf with two sides. Of these, the one goes without which fewer edges
+// are open. Where leaves end at each other, as a back does at the common wall of two solids, an edge doesn't tell which
+// of them is too much.
+void FindSpareSides(const EdgeTable& edges, const std::vector<State>& states,
+                    const std::vector<RepeatedTriangle>& pairs, std::vector<RepeatedTriangle>& spare) {
+    std::vector<std::uint32_t> backOf(states.size(), Primitive::NoTableIndex);
+    for (const auto& [index, first] : pairs) {
+        backOf[index] = first;
+        backOf[first] = index;
+    }
+    const auto hasBack = [&](const EdgeTable::Side& side) { return backOf[side.Owner] != Primitive::NoTableIndex; };
+    const auto wayOf = [](const EdgeTable::Side& side) { return side.Rises ? 1 : -1; };
+    Collection::DisjointSets sideOf(std::uint32_t(states.size()));
+    std::vector<int> openedBy(states.size());  // by triangle, then by side
+    edges.ForEachEdge([&](std::uint32_t, EdgeTable::Sides all) {
+        int surplus = 0, count = 0;  // the former of those that run one way
+        for (const EdgeTable::Side& t : all) {
+            if (states[t.Owner] == State::Goes) continue;
+            surplus += wayOf(t);
+            ++count;
+        }
+        const auto withBack = std::ranges::count_if(all, hasBack);
+        const bool goesOn = count == 4 && withBack == 4;  // two triangles and their backs
+        for (const EdgeTable::Side& t : all) {
+            if (!hasBack(t)) continue;
+            if (!goesOn) openedBy[t.Owner] += int(surplus == 0) - int(surplus == wayOf(t) && withBack == 2);
+            for (const EdgeTable::Side& next : all)
+                if (goesOn && hasBack(next) && next.Rises != t.Rises && next.Owner != backOf[t.Owner])
+                    sideOf.unite_lock_free(t.Owner, next.Owner);
+        }
+    });
+    for (std::uint32_t t = 0; t < states.size(); ++t)
+        if (const std::uint32_t side = sideOf.find(t); side != t) openedBy[side] += openedBy[t];
+    for (const auto& [index, first] : pairs) {
+        const int byLater = openedBy[sideOf.find(index)], byFirst = openedBy[sideOf.find(first)];
+        if (byLater < std::min(byFirst, 0)) spare.push_back({index, first});
+        if (byFirst < std::min(byLater, 0)) spare.push_back({first, index});
     }
 }
 
@@ -101,22 +137,16 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
             if (sides.size() < SidesWhereThreeMeet && states[side.Owner] == State::FaceOrBack)
                 states[side.Owner] = State::Back;
     });
-    const auto decide = [&](const std::vector<RepeatedTriangle>& all, Candidates candidates) {
-        if (all.empty()) return;
-        for (const RepeatedTriangle& t : all) states[t.Index] = State::MayGo;
-        if (walls != CommonWalls::Go) SpareWalls(edges, states, candidates);
-        std::ranges::copy_if(all, std::back_inserter(repeated),
+    const auto decide = [&](const std::vector<RepeatedTriangle>& copies, bool spareTurned) {
+        if (copies.empty()) return;
+        for (const RepeatedTriangle& t : copies) states[t.Index] = State::MayGo;
+        if (walls != CommonWalls::Go) SpareWalls(edges, states, spareTurned);
+        std::ranges::copy_if(copies, std::back_inserter(repeated),
                              [&](const RepeatedTriangle& t) { return states[t.Index] != State::Stays; });
     };
-    decide(further, Candidates::Copies);  // a wall between two solids needs no more than two
-    decide(second, Candidates::SecondCopies);
-    for (int i = 0; i < 2; ++i) {  // the later one of each pair may go, and then the earlier one
-        std::erase_if(pairs, [&](const RepeatedTriangle& t) {
-            return states[t.Index] == State::Goes || states[t.First] == State::Goes;
-        });
-        decide(pairs, Candidates::Backs);
-        for (RepeatedTriangle& t : pairs) std::swap(t.Index, t.First);
-    }
+    decide(further, false);  // a wall between two solids needs no more than two
+    decide(second, true);
+    if (!pairs.empty()) FindSpareSides(edges, states, pairs, repeated);
     return repeated;
 }
 
