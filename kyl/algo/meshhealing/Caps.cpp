@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
@@ -15,7 +14,6 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
-#include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
@@ -110,10 +108,7 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
         std::iota(added.begin(), added.end(), unsigned(triangles.size()));
         if (!added.empty()) caps.push_back(PartOf(body, added));
     }
-    if (caps.empty()) {
-        Data::Surface::Details::SeparateFans(mesh.Convert(), Data::Surface::Details::FanOf::Links);
-        return false;
-    }
+    if (caps.empty()) return false;
     mesh.AddMesh(std::move(caps), false, nullptr);
     return true;
 }
@@ -150,9 +145,7 @@ void RemoveCaps(Mesh& healed, const GPolyhedron& former, double tolerance) {
         if (!stays[capOf.find(t)]) removed.push_back(t);
     if (removed.empty()) return;
     DeleteWithVertices(healed, removed);
-    // Cracks are open again. They close as those between sheets do.
-    Fusion::Details::CloseTJunctions(healed.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr,
-                                     Fusion::Details::Rims::Apart);
+    CloseCracks(healed, tolerance);  // they are open again
     TidyUp(healed);
 }
 

@@ -6,8 +6,7 @@
 namespace kyl::Algo::MeshHealing::Details {
 
 // Closes all holes of solids by flat caps, which may run through the mesh. Sheets stay open. Tells whether there was
-// any hole that could be closed; if not, solids that touch get vertices of their own. Throws Exception::E_Escape after
-// a stop.
+// any hole that could be closed. Throws Exception::E_Escape after a stop.
 bool AddCaps(Mesh& mesh, Thermometer* progress);
 
 // Takes them out of the healed mesh: what is farther than the tolerance from the mesh that had the holes. One that a

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/data/primitive/GBBox.h"
@@ -51,6 +52,11 @@ Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea) {
     constexpr double MostLost = 0.01;  // slivers are far less, and edges shorter than the distance far more
     if (lost > MostLost * wholeArea) throw Exception::E_Exception("The tolerance is too large for the triangles.");
     return merged.Mesh;
+}
+
+void CloseCracks(Mesh& mesh, double tolerance) {
+    Fusion::Details::CloseTJunctions(mesh.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr,
+                                     Fusion::Details::Rims::Apart);
 }
 
 Mesh PartOf(const Mesh& mesh, const std::vector<unsigned>& triangles) {

@@ -36,6 +36,9 @@ enum class Weld {
 // hundredth of the whole area would vanish or fold, if that is given.
 Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea = HUGE_VAL);
 
+// Splits edges beside vertices on the other side of a crack, and links what then coincides. The mesh wants tidying up.
+void CloseCracks(Mesh& mesh, double tolerance);
+
 // A new mesh of some triangles, by their indices. Throws Exception::E_Exception when it can't be made.
 Mesh PartOf(const Mesh& mesh, const std::vector<unsigned>& triangles);
 

@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "kyl/algo/fusion/TJunctions_internal.h"
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
 #include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
@@ -180,8 +179,7 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     ProgressStages stages(progress, {1, 2, 1});
     const double area = sheets.ComputeSurface() + solids.ComputeSurface();
     Mesh bordering = Welded(sheets, 10.0 * tolerance, Weld::Borders, area), joined;
-    Fusion::Details::CloseTJunctions(bordering.Convert(), 100.0 * tolerance, 10.0 * tolerance, nullptr,
-                                     Fusion::Details::Rims::Apart);
+    CloseCracks(bordering, tolerance);
     TidyUp(bordering, progress);
     joined.AddMesh(bordering, false, nullptr);  // without the triangles that close up beside solids
     const std::optional<Parts> parts = FindParts(joined, solids, tolerance, stages.Next());
