@@ -21,7 +21,7 @@ namespace kyl::Algo::Fusion {
 struct MergeMeshes {
     enum class Mode : std::int32_t {
         MergeOnly = 0,
-        // Also closes T-junctions: a free edge is split at each border vertex that lies beside it.
+        // Also closes T-junctions: each border vertex splits the nearest free edge that it lies beside.
         StitchFreeBorders = 1,
         // Then, if the result is a single mesh, fill its holes: all but the one with the longest border, or all.
         // The outline of a sheet counts as a hole too, and would give it a back: take the first for sheets. A hole that

@@ -117,16 +117,6 @@ TEST(MergeMeshes, BridgesOnlyWhatIsNearEnough) {
     EXPECT_EQ(Merged({unlike, Mode::StitchFreeBorders, 1e-5, 0.02}).size(), 1u);
 }
 
-// As where a wing is cut across its trailing edge: one side of the cut goes on to its tip.
-TEST(MergeMeshes, ASpikeIsClosedAlongBothItsSides) {
-    const GPointDouble high(0, 0.1, 1), low(0, 0, 1);
-    const Mesh right(Shapes::FromArrays({{0, 0, 0}, {1, 0, 0}, high, low}, {{0, 1, 2}, {0, 3, 1}}));
-    const Mesh left(Shapes::FromArrays({{0, 0, 0.05}, {-1, 0, 0}, high, low}, {{0, 2, 1}, {1, 3, 0}}));
-    const std::vector<Mesh> merged = Merged({{right, left}, Mode::StitchFreeBorders, 1e-5, 0.01});
-    ASSERT_EQ(merged.size(), 1u);
-    EXPECT_EQ(CountFreeEdges(merged[0]), 4u);
-}
-
 // A corner touches the long edge of a triangle. That is a junction if a border goes on along the edge.
 TEST(CloseTJunctions, SplitNoEdgeForAFlapThatOnlyTouches) {
     for (const auto& [next, triangles] : {std::pair(GPointDouble(0, 0, 0), 3u), {{0.5, -1, 1}, 2u}}) {
@@ -137,13 +127,24 @@ TEST(CloseTJunctions, SplitNoEdgeForAFlapThatOnlyTouches) {
     }
 }
 
-// With a wide reach, each border vertex grew triangles to all edges around.
+// With a wide reach, each border vertex grew triangles to all edges around, or to those that begin at the same corner.
 TEST(CloseTJunctions, SplitOnlyTheNearestOfTwoEdgesBesideAVertex) {
+    for (const unsigned begin : {0u, 3u}) {
+        GPolyhedron mesh = Shapes::FromArrays(
+            {{0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {0, 0, 0}, {2, 0, 0.6}, {1, 1, 0.6}, {1, 0, 0}, {0, 0, 0}, {1.5, -1, 0}},
+            {{0, 1, 2}, {begin, 4, 5}, {6, 7, 8}});
+        Details::CloseTJunctions(mesh, 0.3, 0.01, nullptr);
+        EXPECT_EQ(mesh.Triangles.size(), 4u);
+    }
+}
+
+// It vanished as soon as an edge was split anywhere.
+TEST(CloseTJunctions, ALeafWithItsBackStays) {
     GPolyhedron mesh = Shapes::FromArrays(
-        {{0, 0, 0}, {2, 0, 0}, {1, 1, 0}, {0, 0, 0.1}, {2, 0, 0.1}, {1, 1, 0.1}, {1, 0, 0}, {0, 0, 0}, {1.5, -1, 0}},
-        {{0, 1, 2}, {3, 4, 5}, {6, 7, 8}});
-    Details::CloseTJunctions(mesh, 0.2, 0.01, nullptr);
-    EXPECT_EQ(mesh.Triangles.size(), 4u);
+        {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0.9, 0, 0}, {1.9, 0, 0}, {0.9, -1, 0}, {5, 0, 0}, {6, 0, 0}, {5, 1, 0}},
+        {{0, 1, 2}, {3, 5, 4}, {6, 7, 8}, {6, 8, 7}});
+    Details::CloseTJunctions(mesh, 0.01, 0.001, nullptr);
+    EXPECT_EQ(mesh.Triangles.size(), 6u);
 }
 
 TEST(CloseTJunctions, PlatesAdjoinAlongATenthOfAnEdge) {

@@ -84,15 +84,6 @@ public:
         return found;
     }
 
-    // Whether the edge begins or ends at a neighbor of the vertex.
-    bool IsNextTo(const Junction& junction) const {
-        const auto& [v, beside, edge, square] = junction;
-        return std::ranges::any_of(m_TrianglesAt.at(v), [&](const Triangle* t) {
-            const auto has = [&](const MeshVertex* corner) { return t->FindVertexIndex(corner) >= 0; };
-            return has(v) && (has(beside->Vertex[edge]) || has(beside->Vertex[NextCorner(edge)]));
-        });
-    }
-
     void Close(const Junction& junction) {
         const auto [v, t, edge, square] = junction;
         for (const int end : {edge, NextCorner(edge)})
@@ -161,20 +152,6 @@ private:
     std::unordered_map<const MeshVertex*, std::vector<Triangle*>> m_TrianglesAt;
 };
 
-// What a spike has beyond the vertex that split both its sides: two triangles with the same corners, back to back and
-// with nothing between. Where they face the same way, a sheet is there twice.
-void RemoveClosedSpikes(GPolyhedron& mesh) {
-    std::vector<Triangle*> closed;
-    for (Triangle* const t : mesh.Triangles) {
-        const auto isOtherSide = [&](const Triangle* n) {
-            const int k = n ? n->FindVertexIndex(t->Vertex[0]) : -1;
-            return k >= 0 && n->Vertex[NextCorner(k)] == t->Vertex[2] && n->Vertex[PreviousCorner(k)] == t->Vertex[1];
-        };
-        if (std::ranges::any_of(t->Neighbor, isOtherSide)) closed.push_back(t);
-    }
-    mesh.RemoveTriFromPoly(closed);
-}
-
 }  // namespace
 
 void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermometer* progress, Rims rims) {
@@ -190,15 +167,8 @@ void CloseTJunctions(GPolyhedron& mesh, double reach, double tolerance, Thermome
     steps.RecalculateRatio(double(junctions.size()));
     for (const Junction& before : junctions) {
         steps.Progress(1, General::ProgressMode::Increment);
-        // Both sides of a spike may run beside it, and meet in the tip. One that is split doesn't come again.
-        auto junction = borders.FindJunction(before.Vertex);
-        while (junction) {
-            borders.Close(*junction);
-            junction = borders.FindJunction(before.Vertex);
-            if (junction && !borders.IsNextTo(*junction)) break;
-        }
+        if (const auto junction = borders.FindJunction(before.Vertex)) borders.Close(*junction);
     }
-    if (!junctions.empty()) RemoveClosedSpikes(mesh);
 }
 
 }  // namespace kyl::Algo::Fusion::Details
