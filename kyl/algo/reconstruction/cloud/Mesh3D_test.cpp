@@ -1297,6 +1297,29 @@ TEST(Mesh3D, LimbsOfACutBodyAreNotInsideOut) {
     }
 }
 
+// Some are extracted inside out, and turned as a whole. That is no tear.
+TEST(Mesh3D, CutBallsSideBySideTakeEveryPoint) {
+    constexpr double radius = 10.0;
+    for (unsigned seed = 1; seed < 5; ++seed) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        Points points;
+        for (int i = 0; i < 3000; ++i) {
+            const GVector3 d = random.Direction() * radius;
+            points.emplace_back(d.x + i % 3 * 2.4 * radius, d.y, std::abs(d.z));
+        }
+        Mesh3D::Input input{CloudOf(points)};
+        input.SizeTriHole = 8.0;
+        input.UseOldVersionOfSurfaceExtraction = true;
+        const Mesh mesh = Details::MeshPart(input, GBBox({-20, -20, 0}, {100, 20, 20})).Output.Mesh;
+        EXPECT_EQ(mesh.GetVertexCount(), points.size());
+        int tears = 0;
+        for (const Data::Primitive::Triangle* t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k) tears += t->Corner(k).z > radius / 2 && !t->Neighbor[k];
+        EXPECT_EQ(tears, 0);
+    }
+}
+
 // By chance, some of their points look as if they were in a wall, too.
 TEST(Mesh3D, BallsBesideAThinWallStayWhole) {
     constexpr double radius = 8.0, height = 40.0;

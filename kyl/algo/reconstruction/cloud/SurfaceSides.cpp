@@ -250,17 +250,29 @@ bool IsBody(const Fit& fit, double gaps) {
     return gaps < mostGaps * fit.Surface && fit.Astray < mostAstray * fit.Surface;
 }
 
-// Whether so much of the surface is turned that it should be extracted again.
-bool FacesBothWays(const GPolyCont& contour, const std::vector<bool>& isInside, bool areSidesSure) {
+// Whether so much of the surface is turned that it should be extracted again. Bodies that touch nowhere, such as the
+// limbs that a box holds of a larger one, may face either way: each is turned as a whole, later.
+bool FacesBothWays(const GPolyVolum& volume, const GPolyCont& contour, const std::vector<bool>& isInside,
+                   bool areSidesSure) {
     // Of the area: single triangles at creases are. Where the sides are less sure, only whole limbs count.
     const double mostTurned = areSidesSure ? 0.001 : 0.2;
-    double inwards = 0.0, outwards = 0.0;
+    SideSets bodies(volume.Vertices.size());
+    const auto firstVertex = [](const GContTri& t) { return 2 * t.GetVertex(0)->TableIndex; };
+    for (const GContTri* const t : contour.Triangles)
+        for (unsigned i = 1; i < 3; ++i) bodies.Unite({firstVertex(*t), 2 * t->GetVertex(i)->TableIndex});
+
+    std::vector<std::array<double, 2>> areas(bodies.GetCount());  // that face outwards, and inwards
     for (const GContTri* const t : contour.Triangles) {
         const GTetrah* const front = t->Tetrah ? t->Tetrah->Neighbor[t->Face] : nullptr;
         if (!front || isInside[front->TableIndex] == isInside[t->Tetrah->TableIndex]) continue;
-        (isInside[front->TableIndex] ? inwards : outwards) += AreaVectorOf(*t).Length();
+        areas[bodies.Find(firstVertex(*t)) / 2][isInside[front->TableIndex]] += AreaVectorOf(*t).Length();
     }
-    return std::min(inwards, outwards) > mostTurned * (inwards + outwards);
+    double turned = 0.0, all = 0.0;
+    for (const auto& [outwards, inwards] : areas) {
+        turned += std::min(inwards, outwards);
+        all += inwards + outwards;
+    }
+    return turned > mostTurned * all;
 }
 
 // The centre of the largest sphere outside lies above the vertex, also where the wall is thin.
@@ -424,7 +436,7 @@ bool FindSides(GPolyVolum& volume, const GPolyCont& contour, Thermometer* progre
         // In a box, the sides are less sure beside wide cuts, and where much of the surface lies astray.
         constexpr double muchAstray = 0.1;  // of the surface
         const bool areSure = !cut.IsValid() || (IsBody(fit, fit.Gaps) && fit.Astray < muchAstray * fit.Surface);
-        if (!FacesBothWays(contour, isInside, areSure)) return false;
+        if (!FacesBothWays(volume, contour, isInside, areSure)) return false;
         DirectOutwards(volume, isInside);
         return true;
     }
