@@ -132,7 +132,10 @@ Round FindBest(const std::vector<Round>& starts, const Points& points, unsigned 
     // Points at one height fit cylinders that lean as well. Noise mustn't prefer these to the first.
     constexpr double ClearGain = 0.95;
     const Candidate &first = candidates[0], &leader = Leader(candidates);
-    return leader.Rms < ClearGain * first.Rms ? leader.Cylinder : first.Cylinder;
+    Round best = leader.Rms < ClearGain * first.Rms ? leader.Cylinder : first.Cylinder;
+    // Place and size come before the last steps: a lean that the points hardly tell would hold them up.
+    Settle(best, RoundKind::Cylinder, KeptBy(flags) | KeptAxis, sample.Get(), extent);
+    return best;
 }
 
 // A refit starts from the cylinder of nearly the same points. It needs no other starts.
@@ -159,8 +162,6 @@ bool FitCylinder(const GCloud& cloud, const Points& points, unsigned flags, Star
     // The axis is best turned about its middle.
     if (!(flags & Flag::KeepPoint))
         cylinder.Centre += Dot(cloud.GetBBoxCenter() - cylinder.Centre, cylinder.Axis) * cylinder.Axis;
-    // Place and size first: a lean that the points hardly tell would hold them up.
-    Settle(cylinder, RoundKind::Cylinder, KeptBy(flags) | KeptAxis, points, extent, progress);
     return Settle(cylinder, RoundKind::Cylinder, KeptBy(flags), points, extent, progress);
 }
 
