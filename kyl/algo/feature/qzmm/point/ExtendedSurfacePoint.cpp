@@ -262,12 +262,12 @@ Probing::Result Probing::ComputeByMethod(const Point& point, const GVector3& low
 }
 
 // In line with the points on a flat face, or less than halfway down to where the edge is probed. The face may bend on
-// its way there, which the mean of its normals at both ends takes into account. On a section the wall begins at the
-// corner, and is met there, too.
+// its way there, which the mean of its normals at both ends takes into account. On a section without an edge line the
+// wall begins at the corner, and is met there, too.
 bool Probing::IsCutAtCorner(const Point& point) const {
     if (point.AlignedMode != Point::IfCollinear::RightAngle) return false;
     if (m_AreCollinear) return true;
-    if (m_Section || !Has(FORM_PT1)) return false;
+    if ((m_Section && Feature.InputLineData.empty()) || !Has(FORM_PT1)) return false;
     const FSurfacePoint &onFace = Nominal(FORM_PT1), &cut = Nominal(point.Type);
     const GVector3 up = onFace.Normal.Normalized(), atCorner = PartAcross(up, cut.Normal.Normalized()).Normalized();
     const double depth = std::abs(Dot(cut.Center - onFace.Center, (up + atCorner).Normalized()));
@@ -277,16 +277,16 @@ bool Probing::IsCutAtCorner(const Point& point) const {
 // The normal of a cut point on the corner, in line with those on the face, only grazes the sheet.
 Probing::Result Probing::ComputeRightAnglePoint(const Point& point) {
     const FSurfacePoint& nominal = Nominal(point.Type);
+    const Multiline edge = Feature.GetInputLineData(LINE_FOR_RIGHT_ANGLE_COMPUTATION);
+    if (!edge.IsEmpty() && !m_IsFlipped) {
+        LogStep(Params, "input points are aligned => compute intersection with right angle additional data");
+        const GPointDouble corner = ProjectLineOnSectionPlane(Params, edge, m_Plane, "IntersectionPoint") + m_Shift;
+        return Found(point, FootOnNormal(corner, nominal), "ProjectedPoint_" + NameOf(point.Type));
+    }
     if (m_Section) {
         LogStep(Params, "compute the right angle position on section line");
         return Found(point, FootOnNormal(HighestVertex(m_Section->Line, nominal.Normal), nominal),
                      "Aligned_" + NameOf(point.Type));
-    }
-    const Multiline edge = Feature.GetInputLineData(LINE_FOR_RIGHT_ANGLE_COMPUTATION);
-    if (!edge.IsEmpty() && !m_IsFlipped) {
-        LogStep(Params, "input points are aligned => compute intersection with right angle additional data");
-        return Found(point, ProjectLineOnSectionPlane(Params, edge, m_Plane, "IntersectionPoint") + m_Shift,
-                     "ProjectedPoint_" + NameOf(point.Type));
     }
     if (!edge.IsEmpty()) {
         LogWarning(Params,

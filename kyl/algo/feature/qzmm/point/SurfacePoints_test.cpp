@@ -282,7 +282,6 @@ TEST(ExtendedSurfacePoint, ACutPointMayLieOnTheCornerOfABentSheet) {
             feature.SetInputData(CUT_PT, NominalAt(0, -depth, Out));
             ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0);
             ExpectNear(feature.OutputData.at(CUT_PT).Center, Design * GPointDouble(edge, 0.03, -depth), 0.05);
-            if (depth == 0.0) continue;  // the real corner may lie lower
 
             feature.SetInputData(LINE_FOR_RIGHT_ANGLE_COMPUTATION,
                                  Multiline{Design * GPointDouble(edge, -5, 0), Design * GPointDouble(edge, 5, 0)});
@@ -303,6 +302,11 @@ TEST(ExtendedSurfacePoint, ACutPointMayLieOnTheCornerOfALeaningWall) {
         MF_ExtendedSurfacePoint feature = NominalCutEdge(-9.0, 0.0);
         for (const SurfacePointTypeId type : {PRE_PROBING_CUT_PT, CUT_PT})
             feature.SetInputData(type, NominalAt(0, 0, GVector3(1, 0, lean).Normalized()));
+        ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0) << lean;
+        ExpectNear(feature.OutputData.at(CUT_PT).Center, Design * GPointDouble(0.3, 0.03, 0), 0.05);
+
+        feature.SetInputData(LINE_FOR_RIGHT_ANGLE_COMPUTATION,
+                             Multiline{Design * GPointDouble(0.3, -5, 0), Design * GPointDouble(0.3, 5, 0)});
         ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0) << lean;
         ExpectNear(feature.OutputData.at(CUT_PT).Center, Design * GPointDouble(0.3, 0.03, 0), 0.05);
     }
