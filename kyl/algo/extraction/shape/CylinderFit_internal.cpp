@@ -38,9 +38,11 @@ bool RefittedCylinder::IsToldBy(const GCloud& points, unsigned flags) const {
     const double offPlane = std::sqrt(std::max(std::ranges::min(meanSquares), 0.0));
     // Files may round to floats, which makes a flat face of few points look bent.
     const GPointDouble place = points.GetUpperPoint();
-    const bool isRounded = std::ranges::all_of(
-        Data::Cloud::CloudRange(points, Data::Cloud::Component::Coordinate()),
-        [](const GPointDouble& p) { return p.x == float(p.x) && p.y == float(p.y) && p.z == float(p.z); });
+    const double offset = std::numeric_limits<float>::epsilon() * points.GetMaxDimension();  // the cloud's own rounding
+    const auto isFloat = [&](double x) { return std::abs(x - float(x)) <= offset; };
+    const bool isRounded =
+        std::ranges::all_of(Data::Cloud::CloudRange(points, Data::Cloud::Component::Coordinate()),
+                            [&](const GPointDouble& p) { return isFloat(p.x) && isFloat(p.y) && isFloat(p.z); });
     const double rounding = isRounded ? std::numeric_limits<float>::epsilon() * GVector3(place).MaxAbs() : 0.0;
     const double accuracy = std::max(rounding, Math::Utility::AccuracyWithin(points.GetMaxDimension(), place));
     return offPlane > accuracy && StandardDeviation < ClearGain * offPlane;

@@ -171,10 +171,13 @@ TEST(ExtractCylinderFromMesh, AFaceOfTwoTrianglesIsNoCylinder) {
 // Far from the origin, floats are coarse. Doubles still tell a shallow wall there.
 TEST(ExtractCylinderFromMesh, RoundingBendsNoFlatFace) {
     Random random(1);
-    for (int trial = 0; trial < 20; ++trial) {
-        const GVector3 place = random.Vector(2000.0, 5000.0), slope = random.Vector();
+    for (int trial = 0; trial < 100; ++trial) {
+        GVector3 place = random.Vector(2000.0, 5000.0);
+        if (trial % 2) place.y *= 0.001, place.z *= 0.001;  // beside an axis, floats are finer across it than along it
+        const GVector3 along = random.Vector(-1.0, 1.0).Normalized(),
+                       across = Cross(along, random.Vector(-1.0, 1.0)).Normalized();
         const auto at = [&](double u, double v) {
-            const GVector3 p = place + GVector3(20.0 * u, 20.0 * v, 20.0 * (slope.x * u + slope.y * v));
+            const GVector3 p = place + 20.0 * (u - 0.5) * along + 20.0 * (v - 0.5) * across;
             return GPointDouble(float(p.x), float(p.y), float(p.z));
         };
         EXPECT_EQ(Extract::Compute({Shapes::Patch(2, 1, at), {at(0.1, 0.2)}, 0.05}).ExitCode, Code::FitFailed) << trial;
