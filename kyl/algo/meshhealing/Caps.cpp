@@ -99,9 +99,9 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
         std::vector<MeshHole> holes = MeshHole::AllOf(body);
         if (IsSheet(body, holes)) continue;
         for (MeshHole& hole : holes) {
-            // Where a cap lies on the body, that loses surface. Only what is left at a joint has to be closed so.
-            FillHole::Compute({.StopIfIntersection = true, .ProgressBar = &onlyForStop}, {&body, &hole});
-            if (!hole.IsEmpty()) FillHole::Compute({.ProgressBar = &onlyForStop}, {&body, &hole});
+            // A cap that lay on the body would lose surface. At joints and cracks it has to fold back.
+            FillHole::Compute({.StopIfIntersection = true, .ProgressBar = &onlyForStop, .MayFold = true},
+                              {&body, &hole});
             ThrowIfStopped(progress);
         }
         std::vector<unsigned> added(body.GetTriangleCount() - triangles.size());

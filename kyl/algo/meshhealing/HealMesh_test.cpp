@@ -282,6 +282,32 @@ TEST(HealMesh, CracksOfASolidAreClosed) {
     }
 }
 
+// The strip above the door hangs by its corners. In some places, the cap of the door lay on it.
+TEST(HealMesh, AWallWithADoorStaysWhole) {
+    using P = GPointDouble;
+    Arrays room;
+    for (const std::array<P, 4>& wall :
+         std::initializer_list<std::array<P, 4>>{{P(0, 0, 0), {0, 3.5, 0}, {6, 3.5, 0}, {6, 0, 0}},
+                                                 {P(0, 0, 2.5), {6, 0, 2.5}, {6, 3.5, 2.5}, {0, 3.5, 2.5}},
+                                                 {P(6, 0, 0), {6, 3.5, 0}, {6, 3.5, 2.5}, {6, 0, 2.5}},
+                                                 {P(0, 0, 0), {6, 0, 0}, {6, 0, 2.5}, {0, 0, 2.5}},
+                                                 {P(0, 3.5, 0), {0, 3.5, 2.5}, {6, 3.5, 2.5}, {6, 3.5, 0}},
+                                                 {P(0, 0, 0), {0, 0, 2.5}, {0, 1, 2.5}, {0, 1, 0}},
+                                                 {P(0, 2, 0), {0, 2, 2.5}, {0, 3.5, 2.5}, {0, 3.5, 0}},
+                                                 {P(0, 1, 2), {0, 1, 2.5}, {0, 2, 2.5}, {0, 2, 2}}}) {
+        const auto first = unsigned(room.points.size());
+        room.points.insert(room.points.end(), wall.begin(), wall.end());
+        room.triangles.push_back({first, first + 1, first + 2});
+        room.triangles.push_back({first, first + 2, first + 3});
+    }
+    for (unsigned seed = 0; seed < 200; ++seed) {
+        Mesh mesh(FromArrays(room.points, room.triangles));
+        mesh.Transform(Testing::Random(seed).Motion(1.0));
+        const double area = mesh.ComputeSurface();
+        EXPECT_NEAR(Healed(mesh, 1e-5).ComputeSurface(), area, 1e-6) << seed;
+    }
+}
+
 TEST(HealMesh, TubesStayOpenWithACoarseTolerance) {
     const Mesh tube = Tube(3.2, 40.0, 20, 40);
     EXPECT_EQ(Testing::CountFreeEdges(Healed(tube, 0.1)), 40u);
