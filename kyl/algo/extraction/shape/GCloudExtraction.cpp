@@ -255,7 +255,7 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
     if (widenings > 0 && !(rms < tolerance)) return ExtractResult::Failed;
     patch.Advance();
 
-    std::vector<GPointDouble> start = patch.GetPlaces();
+    const std::vector<GPointDouble> start = patch.GetPlaces();
     patch.ListOthers();
     for (int step = 0; step < MostSteps; ++step) {
         SelPrcSurfaceOfSphereWithTolerance shell(size, middle, tolerance, *this, patch.Reach, &patch.Points);
@@ -267,15 +267,13 @@ int GCloud::ExtractSphere(double tolerance, const Collection::TableSimpleOf<GPoi
         if (!fit()) return ExtractResult::Failed;
     }
     if (patch.Points.GetNumber() < 4) return ExtractResult::Failed;
-    // A ball that was fitted to several things at once grows somewhere else, or past what was picked. That is judged by
-    // the median of the five nearest points, since noise may leave any one beyond the tolerance.
+    // A ball that was fitted to several things at once grows somewhere else, or past what was picked. Noise may leave
+    // the picked point a little beyond the tolerance.
+    constexpr double WidestMiss = 2.0;  // tolerances
     const auto passesThrough = [&](const GPointDouble& seed) {
-        const auto count = std::min<std::ptrdiff_t>(5, std::ssize(start));
-        const auto first = start.begin(), median = first + count / 2;
-        std::ranges::partial_sort(start, first + count, {},
-                                  [&](const GPointDouble& p) { return (p - seed).SquareLength(); });
-        std::ranges::nth_element(first, median, first + count, {}, deviationOf);
-        return stays(*median);
+        const GPointDouble& nearest =
+            *std::ranges::min_element(start, {}, [&](const GPointDouble& p) { return (p - seed).SquareLength(); });
+        return std::abs(deviationOf(nearest)) <= WidestMiss * tolerance;
     };
     if (2 * std::ranges::count_if(start, stays) <= std::ssize(start) ||
         std::ranges::none_of(patch.GetSeeds(), passesThrough))
