@@ -37,14 +37,20 @@ bool RefittedCylinder::IsToldBy(const GCloud& points, unsigned flags) const {
     if (points.GetInertiaOrientation(axes, nullptr, nullptr, meanSquares) != 0) return false;
     const double offPlane = std::sqrt(std::max(std::ranges::min(meanSquares), 0.0));
     // Files may round to floats, which makes a flat face of few points look bent.
-    const GPointDouble place = points.GetUpperPoint();
+    const GPointDouble lower = points.GetLowerPoint(), upper = points.GetUpperPoint();
     const double offset = std::numeric_limits<float>::epsilon() * points.GetMaxDimension();  // the cloud's own rounding
     const auto isFloat = [&](double x) { return std::abs(x - float(x)) <= offset; };
     const bool isRounded =
         std::ranges::all_of(Data::Cloud::CloudRange(points, Data::Cloud::Component::Coordinate()),
                             [&](const GPointDouble& p) { return isFloat(p.x) && isFloat(p.y) && isFloat(p.z); });
-    const double rounding = isRounded ? std::numeric_limits<float>::epsilon() * GVector3(place).MaxAbs() : 0.0;
-    const double accuracy = std::max(rounding, Math::Utility::AccuracyWithin(points.GetMaxDimension(), place));
+    // Only what it moves across the face counts: doubles on a round grid pass for floats, too.
+    const GVector3 across = axes.Row(int(std::ranges::min_element(meanSquares) - meanSquares));
+    double rounding = 0.0;
+    for (int i = 0; isRounded && i < 3; ++i) {
+        const double farthest = std::max(std::abs(lower[i]), std::abs(upper[i]));
+        rounding += std::numeric_limits<float>::epsilon() * std::abs(across[i]) * farthest;
+    }
+    const double accuracy = std::max(rounding, Math::Utility::AccuracyWithin(points.GetMaxDimension(), upper));
     return offPlane > accuracy && StandardDeviation < ClearGain * offPlane;
 }
 

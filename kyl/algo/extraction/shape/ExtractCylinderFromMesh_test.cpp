@@ -186,6 +186,11 @@ TEST(ExtractCylinderFromMesh, RoundingBendsNoFlatFace) {
         return GPointDouble(5e6 + 20.0 * u, 4e5 + 20.0 * v, std::sqrt(1e4 - std::pow(20.0 * u - 10.0, 2)));
     };
     EXPECT_EQ(Extract::Compute({Shapes::Patch(10, 10, onWall), {onWall(0.57, 0.52)}, 0.05}).ExitCode, Code::Success);
+    const auto onVault = [](double u, double v) {  // over a round grid, whose places are floats as well
+        const double x = std::round(10.0 * u), y = std::round(10.0 * v);
+        return GPointDouble(5e6 + 2.0 * x, 4e5 + 2.0 * y, std::sqrt(1e4 - std::pow(2.0 * x - 10.0, 2)) - 100.0);
+    };
+    EXPECT_EQ(Extract::Compute({Shapes::Patch(10, 10, onVault), {onVault(0.5, 0.5)}, 0.05}).ExitCode, Code::Success);
 }
 
 TEST(ExtractCylinderFromMesh, HardInput) {
