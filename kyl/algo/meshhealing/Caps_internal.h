@@ -5,8 +5,9 @@
 
 namespace kyl::Algo::MeshHealing::Details {
 
-// Closes all holes of solids by flat caps, which may run through the mesh. Sheets stay open. Tells whether there was
-// any hole that could be closed. Throws Exception::E_Escape after a stop.
+// Closes the holes of solids by flat caps, which may run through other solids. Sheets stay open, and so does what only
+// triangles through the solid itself could close. Tells whether there is any cap. Throws Exception::E_Escape after a
+// stop.
 bool AddCaps(Mesh& mesh, Thermometer* progress);
 
 // Takes them out of the healed mesh: what is farther than the tolerance from the mesh that had the holes. One that a
