@@ -35,6 +35,7 @@ struct Joint {  // of a front
 };
 struct Strip {
     std::uint32_t Lowest, Highest;  // joints of its front, which never bends to the right: triangles fill such bends
+    std::uint32_t Latest;           // joint, which is the farthest to the right
     std::uint32_t Areas = 0;
     const FlatLine* Above = nullptr;
 };
@@ -150,7 +151,7 @@ FlatFilling FillAreas(std::vector<FlatLine> lines, const View& view) {
 
     std::vector<Joint> joints{{places[0]}};
     joints.reserve(3 * places.size());
-    std::vector<Strip> strips{{0, 0}};
+    std::vector<Strip> strips{{0, 0, 0}};
     const auto add = [&](Vertex at) {
         joints.push_back({at});
         return std::uint32_t(joints.size() - 1);
@@ -177,9 +178,7 @@ FlatFilling FillAreas(std::vector<FlatLine> lines, const View& view) {
             for (std::uint32_t i = strip->Lowest; i != strip->Highest; i = joints[i].Above) fill(joints[i], *strip);
         std::uint32_t lower = first->Highest, upper = last->Lowest;
         if (first == last) {  // the nearest joint parts the front, and belongs to both sides
-            lower = first->Lowest;
-            for (std::uint32_t i = lower; i != None; i = joints[i].Above)
-                if (isLeft(joints[lower].At, joints[i].At)) lower = i;
+            lower = first->Latest;
             upper = add(joints[lower].At);
             link(upper, joints[lower].Above);
             if (lower == last->Highest) last->Highest = upper;
@@ -203,7 +202,8 @@ FlatFilling FillAreas(std::vector<FlatLine> lines, const View& view) {
         std::ranges::sort(
             starting, [&](const FlatLine* a, const FlatLine* b) { return a != b && a->FindTurn(view, *b->Right) > 0; });
         fresh.clear();
-        fresh.push_back({first->Lowest, add(place), first->Areas});
+        const std::uint32_t latest = add(place);
+        fresh.push_back({first->Lowest, latest, latest, first->Areas});
         link(lower, fresh.back().Highest);
         for (auto line = starting.begin(); line != starting.end();) {
             fresh.back().Above = *line;
@@ -219,7 +219,7 @@ FlatFilling FillAreas(std::vector<FlatLine> lines, const View& view) {
                 Toggle(filling.Areas[beyond], (*line)->Area);
             }
             const std::uint32_t joint = add(place);
-            fresh.push_back({joint, joint, beyond});
+            fresh.push_back({joint, joint, joint, beyond});
         }
         assert(filling.Areas[fresh.back().Areas] == filling.Areas[last->Areas]);
         link(fresh.back().Highest, upper);
