@@ -82,9 +82,12 @@ void FindSpareSides(const EdgeTable& edges, const std::vector<State>& states,
         const bool goesOn = count == 4 && withBack == 4;  // two triangles and their backs
         for (const EdgeTable::Side& t : all) {
             if (!hasBack(t)) continue;
-            if (!goesOn) openedBy[t.Owner] += int(surplus == 0) - int(surplus == wayOf(t) && withBack == 2);
+            if (!goesOn) {
+                openedBy[t.Owner] += int(surplus == 0) - int(surplus == wayOf(t) && withBack == 2);
+                continue;
+            }
             for (const EdgeTable::Side& next : all)
-                if (goesOn && hasBack(next) && next.Rises != t.Rises && next.Owner != backOf[t.Owner])
+                if (hasBack(next) && next.Rises != t.Rises && next.Owner != backOf[t.Owner])
                     sideOf.unite_lock_free(t.Owner, next.Owner);
         }
     });
@@ -115,12 +118,13 @@ std::vector<RepeatedTriangle> FindRepeatedTriangles(const MeshShape& shape, Comm
     std::vector<RepeatedTriangle> pairs;            // of triangles that are each other's back
     for (std::size_t i = 0, first = 0; i < byCorners.size(); ++i) {
         const auto& [corners, index] = byCorners[i];
+        const bool isFirst = i == 0 || corners != byCorners[first].first;
+        if (isFirst) first = i;
+        if (isFirst && walls != CommonWalls::Stay) continue;
         const std::array turned{corners[0], corners[2], corners[1]};
         const auto backs = std::ranges::equal_range(byCorners, turned, {}, [](const auto& t) { return t.first; });
-        if (i == 0 || corners != byCorners[first].first) {
-            first = i;
-            if (walls == CommonWalls::Stay && !backs.empty() && backs.front().second < index)
-                pairs.push_back({index, backs.front().second});
+        if (isFirst) {
+            if (!backs.empty() && backs.front().second < index) pairs.push_back({index, backs.front().second});
             continue;
         }
         (i == first + 1 && backs.empty() ? second : further).push_back({index, byCorners[first].second});
