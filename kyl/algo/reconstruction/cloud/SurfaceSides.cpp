@@ -31,6 +31,7 @@
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::Reconstruction {
 
@@ -256,16 +257,16 @@ bool FacesBothWays(const GPolyVolum& volume, const GPolyCont& contour, const std
                    bool areSidesSure) {
     // Of the area: single triangles at creases are. Where the sides are less sure, only whole limbs count.
     const double mostTurned = areSidesSure ? 0.001 : 0.2;
-    SideSets bodies(volume.Vertices.size());
-    const auto firstVertex = [](const GContTri& t) { return 2 * t.GetVertex(0)->TableIndex; };
+    Collection::DisjointSets bodies(volume.Vertices.size());
     for (const GContTri* const t : contour.Triangles)
-        for (unsigned i = 1; i < 3; ++i) bodies.Unite({firstVertex(*t), 2 * t->GetVertex(i)->TableIndex});
+        for (unsigned i = 1; i < 3; ++i)
+            bodies.unite_lock_free(t->GetVertex(0)->TableIndex, t->GetVertex(i)->TableIndex);
 
-    std::vector<std::array<double, 2>> areas(bodies.GetCount());  // that face outwards, and inwards
+    std::vector<std::array<double, 2>> areas(bodies.size());  // that face outwards, and inwards
     for (const GContTri* const t : contour.Triangles) {
         const GTetrah* const front = t->Tetrah ? t->Tetrah->Neighbor[t->Face] : nullptr;
         if (!front || isInside[front->TableIndex] == isInside[t->Tetrah->TableIndex]) continue;
-        areas[bodies.Find(firstVertex(*t)) / 2][isInside[front->TableIndex]] += AreaVectorOf(*t).Length();
+        areas[bodies.find(t->GetVertex(0)->TableIndex)][isInside[front->TableIndex]] += AreaVectorOf(*t).Length();
     }
     double turned = 0.0, all = 0.0;
     for (const auto& [outwards, inwards] : areas) {
