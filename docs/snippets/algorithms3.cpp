@@ -64,7 +64,7 @@ void Refine(GPolyhedron& mesh, Algo::Deformation::KylRefine::VertexTable& record
 #include "snippets/kyl/algo/deformation/refine/KylRefine.h"
 }
 
-void Measure(const GMultiLine& line, GPolyhedron& mesh, double step) {
+void Measure(const GMultiLine& line, GPolyhedron& mesh, double step, double tolerance) {
     using namespace Algo::DesignLine;
     Collection::TableSimpleDOf<KylDLSectionPosition> positions;
     GMultiLine raw, section;

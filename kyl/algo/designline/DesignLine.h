@@ -2,11 +2,13 @@
 // where that ends on both sides, and the sharp corner that it replaces.
 //
 //     ComputeSectionPositions(positions, line, nullptr, &step, nullptr, nullptr, nullptr);      // Sections.h
-//     for (const KylDLSectionPosition* position : positions) {
-//         ComputeRawSection(raw, *position, mesh);
-//         ClipSection(section, raw, *position, 20.0);                                           // SectionClipping.h
-//         ComputeMeasuredSectionResults(results, section, *position, 0.01, nullptr, 0.1, false);  // SectionResults.h
+//     for (const KylDLSectionPosition* p : positions) {
+//         ComputeRawSection(raw, *p, mesh);
+//         ClipSection(section, raw, *p, 20.0);                                                  // SectionClipping.h
+//         ComputeMeasuredSectionResults(results, section, *p, tolerance, nullptr, 0.1, false);  // SectionResults.h
 //     }
+//
+// The radius depends on the tolerance, and SectionResults.h tells which to take.
 //
 // A nominal section is cut from the reference, a measured one from the surface under inspection. The fixed lengths of
 // these functions assume millimetres. They keep no state, so threads may each measure sections of their own.

@@ -3,9 +3,10 @@
 // The section should turn anticlockwise around the position's direction, as ClipSection leaves it. All functions share:
 //   a, b        nominal points on the section. If it is an arc between them, and two steps long, it is sampled on the
 //               fitted circle there, and only its flanks are smoothed
-//   tolerance   how far the smoothing may move each coordinate; the smoothing parameter is searched to meet it. On a
-//   mesh
-//               from CAD, give two or three times the sag of its facets: with less, the radius is that of their kinks
+//   tolerance   how far the smoothing may move each coordinate; the smoothing parameter is searched to meet it. Give
+//               five to ten times the noise of a scan's mesh, or three times the sag of the facets of one from CAD, and
+//               at least 0.01. With less, the radius is that of the noise or the kinks; with this, it may be a tenth
+//               off. ComputeArcBestFit is surer
 //   parameter   null, or the smoothing parameter to take instead
 //   step        between the samples, which start at the section's first point
 // After a failure the results hold what was written until then, and their lists may differ in length.
@@ -42,9 +43,11 @@ int ComputeSmoothingSplineSamplesOnMultiline(GMultiLine& samples, GMultiLine& co
                                              std::vector<GVector3>& normals, const GMultiLine& line, double& deviation,
                                              double& parameter, bool solve, double step, const GVector3& view);
 
-// The circle with that normal through the section's vertices between two points. They are an arc when their root mean
-// square deviation, times the circumference, is below a hundredth of their length. The pointers and the codes are those
-// of ComputeArcInterval; also Failed, when no circle fits.
+// The circle with that normal through the section's vertices between two points: the surest way to the radius of a
+// scanned rounding. Take points at its ends or just within, as noise spoils the radius of a short piece.
+// The vertices are an arc when their root mean square deviation, times the circumference, is below a hundredth of their
+// length. Those of a scan mostly aren't, and yet the circle holds. The pointers and the codes are those of
+// ComputeArcInterval; also Failed, when no circle fits.
 int ComputeArcBestFit(const GMultiLine& section, const GPointDouble& a, const GPointDouble& b, GVector3 normal,
                       bool& isArc, GPointDouble& centre, double& radius, GPointDouble* first, GPointDouble* second,
                       double* firstCoordinate, double* secondCoordinate);
