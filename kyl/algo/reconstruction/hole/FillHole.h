@@ -20,6 +20,10 @@
 // degrees on average, as a lens. On other surfaces a patch may lie, so that parts that touch get one each where both
 // have a hole; ComputeMeshDefects finds such pairs.
 //
+// Where a solid runs through its own opening, as a housing from which a shaft sticks out, no patch fits. Fill the hole
+// without StopIfIntersection, and let HealMesh cut what crosses. That drops all that lies inside, so a sheet would lose
+// surface.
+//
 // A tension bends the patch by the normals of the border's vertices. Compute them first: without, it bends too little
 // or not at all. It stays flat where a part of a flat face is missing, up to a sharp edge; if these normals contradict
 // each other; or if it would cut the mesh in more than a few places and StopIfIntersection is set. Mostly with even
