@@ -33,7 +33,9 @@ const std::string Usage = "usage: inspect_part [SCAN MODEL OUTPUT]\n  SCAN    a 
                           "\n  MODEL   a mesh in the same unit: " + MeshesRead +
                           "\n  OUTPUT  the scan on the model, blue below its surface and red above: " + CloudsWritten +
                           R"(
-A scan of the whole part may lie anywhere; but that of a piece, a plate or a wheel must lie roughly in its place.
+The scan should show the part alone, and lie roughly in its place. From elsewhere it often comes into place, too;
+if not, the program says that the fit is poor. But a part that looks much alike when turned, such as a plate or a
+wheel, may end turned without a word.
 Without files, a sample is written into the current folder, and inspected.)";
 
 struct Deviation {
@@ -163,8 +165,10 @@ void TellFigures(const Inspection& inspection, const GBBox& model) {
         std::cout << name << d.Value << " at ";
         Show(d.Place) << "\n";
     }
-    if (Nearness(inspection, all.size()) > size / 200.0)
-        std::cout << "That is a poor fit: another part, or a wrong pose?\n";
+    // In a wrong pose, or with a table, many points still lie near the model. So all that was scanned counts.
+    const std::size_t most = inspection.Cloud.GetPointCount() * 95 / 100;
+    if (most >= all.size() || std::abs(all[most].Value) > size / 200.0)
+        std::cout << "That is a poor fit. Cut off what isn't the part, or turn the scan roughly into its place.\n";
 }
 
 // The colour map makes points without a deviation grey.

@@ -78,11 +78,14 @@ expect 0 "" keep inspect_part
 expect 0 'turned by (39\.99|40\.0[01]) degrees, and shifted by (29\.99|30\.00). -(19\.99|20\.00). (49\.99|50\.00)' cat said
 expect 0 'lowest +-0\.5[0-6]. at (39|40)\.[0-9]+ -1[12]\.' cat said
 expect 0 '^Registering \.{50}$' cat said
+expect 1 '' grep 'poor fit' said
 expect 0 '^[0-9]{3} deep blue, 0 elsewhere$' awk '
     NR > 1 && $5 < 100 && $7 == 255 { blue++; far += ($1 - 40) ^ 2 + ($2 + 12) ^ 2 > 50 }
     END { print blue, "deep blue,", far, "elsewhere" }' panel_inspected.pts
 awk 'NR > 1 && $1 < 0 && NR % 10 == 0 { print $1 + 0.5, $2, $3 + 0.3, $5, $6, $7 }' panel_inspected.pts >piece.xyz
 expect 0 'shifted by 0\.(49|50). -?0\.0.. 0\.(29|30)' inspect_part piece.xyz panel.stl piece.nsd # where it lies
+awk 'NR > 1 { print $1, $2, $3 } NR % 5 == 0 { print 2 * $1, 2 * $2, -8 }' panel_inspected.pts >on_table.xyz
+expect 0 '^That is a poor fit\. Cut off' inspect_part on_table.xyz panel.stl on_table.pts
 expect 2 '^usage' inspect_part piece.xyz panel.stl
 expect 1 'there is no file missing.stl' inspect_part piece.xyz missing.stl out.pts
 expect 1 'cut.pts is damaged' inspect_part cut.pts panel.stl out.pts
