@@ -10,8 +10,9 @@
 // accuracy, or in a small mesh below a millionth of its size, is 0.
 //
 // Where a thin sheet deviates by more than half its thickness, its other skin is nearer, and the values come out far
-// too small. ProjMask_UseMaxCos with an iMaxCosVal of 0.5 keeps the skins apart: between meshes, and for a cloud with
-// scanning directions, or with normals and ProjMask_MaxCosOnNormals.
+// too small. ProjMask_UseMaxCos with an iMaxCosVal of 0 keeps the skins apart: between meshes, and for a cloud with
+// scanning directions, or with normals and ProjMask_MaxCosOnNormals. With more, such as 0.5, points that were seen at a
+// slant lose their own face, too.
 //
 // On a reference (CompareMode_OnReference) a vertex gets the mean over the triangles around it, or if these have no
 // points, that of the nearest ones; but none where these lie farther away than they lie apart, as nothing was scanned
