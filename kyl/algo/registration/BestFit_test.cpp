@@ -271,6 +271,23 @@ TEST(BestFit, PointsThatAreThereTwiceCountOnceInTheReference) {
     EXPECT_LT(Miss(fitOnto(twice) * fitOnto(once).Inverse()), 1e-9);
 }
 
+// The points nearest to a place all lie in one row, with their noise in a plane across the surface.
+TEST(BestFit, JoinsScansInDenseRows) {
+    const auto scan = [](unsigned seed) {
+        Random random(seed);
+        PointCloud cloud;
+        for (double y = random.Number(0.0, 0.2); y < 10.0; y += 0.2)
+            for (double x = 0.0; x < 10.0; x += 0.02)
+                cloud.AddPoint(Hills(x, y) + GVector3(0, 0, random.Gaussian(0.006)));
+        return cloud;
+    };
+    const Components components{scan(1), scan(2)};
+    const auto [output, code] = BestFit::Compute(
+        {.Components = components, .MaxDistance = 0.5, .Matrices = {{}, Nudge(1.0, {0.0, 0.03, 0.04})}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(Miss(output.Matrices[1]), 0.01);
+}
+
 // The points nearest to a place lie on both sides.
 TEST(BestFit, OneSideOfAThinSheetFitsOntoAScanOfBoth) {
     const auto scanSide = [](double up, unsigned seed) {

@@ -66,14 +66,14 @@ CovarianceAccumulator SumsOf(const std::vector<KNNResult>& points) {
 }  // namespace
 
 Neighborhood Measure(const std::vector<KNNResult>& points) {
-    // Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones on a single line of a
-    // scan.
-    constexpr double LargestThickness = 0.2, LeastWidth = 0.01;
+    // Of mean square extents. Thicker neighbourhoods lie on edges or in foliage, longer ones in a single row of a scan.
+    constexpr double LargestThickness = 0.2, LeastWidth = 0.05;
     const CovarianceAccumulator sums = SumsOf(points);
     const Matrix3x3 scatter = SymmetricMatrixOf(sums.GetScatterMatrix());
     const auto [length, width, thickness] = ComputeSymmetricEigenValues(scatter);
+    const bool isRow = width <= LeastWidth * length;  // which has no width but its noise
     return {sums.GetCentroid(), ComputeSymmetricEigenVector(scatter, thickness), (length + width) / sums.TotalWeight,
-            thickness / sums.TotalWeight, width > LeastWidth * length && thickness <= LargestThickness * width};
+            (isRow ? width : thickness) / sums.TotalWeight, !isRow && thickness <= LargestThickness * width};
 }
 
 // A line of the cache. All is relative to the point, so floats are exact enough. There are no constructors: patches

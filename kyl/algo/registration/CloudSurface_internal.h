@@ -18,7 +18,7 @@ constexpr unsigned NeighborCount = 12;  // so few follow every bend
 struct Neighborhood {
     GPointDouble Centre;                   // relative to the centre of the tree, like the points
     GVector3 Up;                           // the normal of the mean plane, either way
-    double SquareRadius, SquareThickness;  // means
+    double SquareRadius, SquareThickness;  // means; a single row of a scan is as thick as it is wide
     bool IsSurface;
 };
 Neighborhood Measure(const std::vector<Partition::Octree3D::KNNResult>& points);  // at least one
