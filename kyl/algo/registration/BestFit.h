@@ -15,9 +15,8 @@
 // edge of a mesh, at the end of a polyline, or where the normals differ by more than 45 degrees, nor beyond the border
 // of a cloud.
 //
-// MaxDistance need only cover the way to go. Points that end much farther from their partners than most do, such as
-// strays, or those of a thin wall that have found its other side, don't pull in the end. But they do, and a smaller
-// MaxDistance gives a closer result, where the fit seeks a scale, lacks a freedom, or goes onto a polyline.
+// MaxDistance need only cover the way to go. A smaller one gives a closer result where the fit seeks a scale, lacks a
+// freedom, or goes onto a polyline: there strays within it pull to the end.
 //
 // On a plane, a tube or a ball nothing holds components along the surface. Nor does anything hold a part along its
 // table if it was scanned from straight above: however high its ribs are, no point lies on their walls. There
@@ -27,8 +26,10 @@
 // Two clouds that share only a flat face or two may still slide along them, by up to a spacing of their points or so;
 // and a part by some spacings, if it was scanned without its walls.
 //
-// A component that hardly overlaps its partner may wander far off, and still give Success. Its RMS deviation is then
-// some times that of the others: scans from all around an object want AllTogether.
+// Scans from all around an object go AllTogether, each with its scanner's place, by GCloud::NewPatch. Without it,
+// opposite scans may pair with each other's walls from behind, and end apart by the thickness of these or more, with
+// Success, even if they start in the right place. And a component that hardly overlaps its partner may wander far off,
+// with Success, too. Its RMS deviation is then some times that of the others.
 //
 // No other thread may use the components meanwhile: they carry working data.
 #pragma once
