@@ -26,7 +26,7 @@ struct ExperimentalRefineWithCloud {
         std::optional<double> DistanceWrongPoint = {};
         std::optional<Unit::Radian> MaxAngle = {};
         bool MoveFreeBorders = false;
-        bool ExtendFreeBorders = false;
+        bool ExtendFreeBorders = false;  // if growing spoils the mesh, they only move
         bool MoveNonCoveredVertices = false;
         bool WorkOnSelection = false;  // the triangles keep their selection; without it, all ends as selected
         bool ReorganizeOnSharpEdges = false;

@@ -53,7 +53,8 @@ struct RemeshWithCloudInterpolated {
         std::optional<Unit::Radian> MaxAngle = {};
         bool MoveFreeBorders = false;  // else their vertices stay, and their edges whole
         // They move, and the mesh grows onto the points beyond them, but not where it would come to cross itself.
-        // Without a distance, it also spans what lies between far points.
+        // Without a distance, it also spans what lies between far points. Should growing spoil the mesh, the refinement
+        // begins again without it: the borders then only move, and the exit code is still Success.
         bool ExtendFreeBorders = false;
         // Else vertices stay that have no point within DistanceWrongPoint, and then all others take part. With it, or
         // without a distance, vertices stay that come unselected. Without it, vertices also stay in parts that weren't
