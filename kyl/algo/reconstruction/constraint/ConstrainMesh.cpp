@@ -2,9 +2,6 @@
 // pieces on their wrong side are dropped. For lines that are fitted, the new vertices are then lifted onto the lines
 // themselves. All of it happens near the origin, where the absolute accuracy is far above the rounding, and on a mesh
 // that is large against it.
-//
-// Lifting a breakline from its closest points also moves vertices sideways, on rough ground over their neighbours. So a
-// mesh in a single layer is lifted along one direction.
 #include "kyl/algo/reconstruction/constraint/ConstrainMesh.h"
 
 #include <algorithm>
@@ -172,22 +169,6 @@ bool HasGotCrossings(const Mesh& mesh, const Mesh& before, Thermometer* progress
     });
 }
 
-// Along which the mesh lies in a single layer, so that no triangle can turn over: z for ground, else the mean normal.
-std::optional<GVector3> FacingDirection(const Mesh& mesh) {
-    constexpr double LeastShareSeen = 0.5;  // of the area: others are seen too much from the side
-    GVector3 sum;
-    for (const Triangle* const t : mesh.GetTriangles()) sum += t->GetNormal(0);
-    for (const GVector3& direction : {GVector3::ZDir, sum.Normalized()}) {
-        double all = 0.0, seen = 0.0;
-        for (const Triangle* const t : mesh.GetTriangles()) {
-            all += t->GetNormal(0).Length();
-            seen += std::abs(Dot(t->GetNormal(0), direction));
-        }
-        if (std::abs(Dot(sum, direction)) > std::max(0.999 * seen, LeastShareSeen * all)) return direction;
-    }
-    return std::nullopt;
-}
-
 std::optional<Lines> ApplyConstraintsGroup(Mesh& mesh, ConstraintsGroup& group, const ConstraintsGroup& breaklines,
                                            const ConstrainMesh::Input& input, Thermometer* gauge) {
     const bool fits = group.Mode == ConstraintMode::Fit;
@@ -203,17 +184,11 @@ std::optional<Lines> ApplyGroups(Mesh& mesh, Groups& groups, const WorkingPlace&
     const WorkingFrame frame(mesh, place);
     DebugTool::Dump().Mesh("ConstrainMesh_OffsetMesh", mesh);
     CloseSeams(mesh, input.ProgressBar);
-    ConstrainMesh::Input ofBreaklines = input;
-    if (const auto facing = FacingDirection(mesh); facing && !input.ProjectBreaklinesAlongDirection) {
-        ofBreaklines.ProjectBreaklinesAlongDirection = true;
-        ofBreaklines.Direction = facing;
-    }
     Lines all;
     for (ConstraintsGroup* const group : groups.InOrder()) {
         if (group->Lines.empty()) continue;
         Thermometer progress(double(group->Lines.size()) / double(input.Constraints.size()), input.ProgressBar);
-        const std::optional<Lines> projected = ApplyConstraintsGroup(
-            mesh, *group, groups.Breaklines, group == &groups.Breaklines ? ofBreaklines : input, &progress);
+        const std::optional<Lines> projected = ApplyConstraintsGroup(mesh, *group, groups.Breaklines, input, &progress);
         if (!projected) return {};
         all.insert(all.end(), projected->begin(), projected->end());
     }

@@ -5,7 +5,9 @@
 //     const std::vector<ConstrainMesh::Constraint> constraints{{kerb, Mode::Fit, Type::Breakline},
 //                                                              {house, Mode::Cut, Type::Exclusion}};
 //     ConstrainMesh::InOut inOut{terrain};
-//     const auto [output, code] = ConstrainMesh::Compute({.Constraints = constraints}, inOut);
+//     const auto [output, code] = ConstrainMesh::Compute({.Constraints = constraints,
+//                                                         .Direction = GVector3::ZDir,
+//                                                         .ProjectBreaklinesAlongDirection = true}, inOut);
 //
 // Each line is projected onto the mesh, and becomes a chain of its edges. Breaklines come first, then the boundary, the
 // exclusions that are cut, and those that are fitted. Where fitted lines cross, the earlier one decides the height.
@@ -53,12 +55,11 @@ struct ConstrainMesh {
         const std::vector<Constraint>& Constraints;
         std::optional<GVector3> Direction = {};  // of the projection; none: each line's average normal
         bool CutAlongDirection = false;          // false: lines in the mode Cut are projected along z
-        // False: along z, or along the mean normal, if the mesh lies in a single layer when seen so, as ground does. On
-        // a slope that leads beside the closest points: by the line's height above it, times the sine of the slope. And
-        // it sees upright walls edge-on: the ground is drawn up or down to lines a little off them, with Success. These
-        // want "true" with a Direction that looks at the wall. Other meshes: to the closest points, and from there to
-        // the closest of the line; that may miss the ends and corners of a line that is inclined to the surface, and
-        // would fold rough ground. So ground on which trees or cars stand wants "true", too, with z as the Direction.
+        // False: to the closest points of the mesh, and from there to the closest of the line. That is right beside
+        // upright walls. But it may miss the ends and corners of a line that is inclined to the surface, and leave
+        // overhangs on rough ground; a mesh that would run through itself is refused. True: along the Direction. On
+        // open ground that is the surer way, with z: the mesh passes through the whole line. But it sees upright walls
+        // edge-on, and draws the ground up or down to lines a little off them, with Success.
         bool ProjectBreaklinesAlongDirection = false;
         Thermometer* ProgressBar = nullptr;
     };

@@ -226,13 +226,26 @@ TEST(ConstrainMesh, BreaklinesCrossTrianglesWithoutArea) {
     }
 }
 
+// It was measured a little in front of the upper edge, over the lower ground.
+TEST(ConstrainMesh, ABreaklineBesideAWallGoesToItsClosestPoints) {
+    const Mesh before(Shapes::Mapped(Shapes::Sheet(20, 20), [](const GPointDouble& p) {
+        return p.x > 10 ? GPointDouble(p.x - 0.95, p.y, 0) : GPointDouble(p.x, p.y, 3);
+    }));
+    Mesh mesh = before.Clone();
+    const Multiline edge{{10.1, 2.4, 3}, {10.1, 17.7, 3}};
+    ASSERT_EQ(Constrain(mesh, {{edge, Fit, Breakline}}), Code::Success);
+    ExpectSound(mesh);
+    EXPECT_NEAR(LengthAlong(mesh, edge), edge.GetLength(), 1e-4);
+    EXPECT_LT(DistanceFromTo(mesh, before), 0.11);
+}
+
 TEST(ConstrainMesh, BreaklinesFarAboveRoughGroundDontFoldIt) {
     for (unsigned seed = 1; seed <= 3; ++seed) {
         SCOPED_TRACE(seed);
         Random random(seed);
         Mesh mesh(Shapes::Sheet(10, 10, [&](double, double) { return random.Number(0.0, 2.0); }));
         const Multiline ridge{{1.3, 2.2, 4}, {5.4, 7.1, 5}, {8.7, 3.4, 4}};
-        ASSERT_EQ(Constrain(mesh, {{ridge, Fit, Breakline}}), Code::Success);
+        ASSERT_EQ(Constrain(mesh, {{ridge, Fit, Breakline}}, GVector3::ZDir), Code::Success);
         ExpectSound(mesh);
         EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
         EXPECT_NEAR(LengthAlong(mesh, ridge), ridge.GetLength(), 1e-4);
@@ -248,7 +261,7 @@ TEST(ConstrainMesh, BreaklinesBecomeEdgesFromEndToEnd) {
         Mesh mesh = Shapes::Sheet(10, 10, [](double x, double y) { return std::sin(x / 2) * std::cos(y / 3); });
         Multiline line = kerb.Clone();
         mesh.Transform(turn), line.Transform(turn);
-        ASSERT_EQ(Constrain(mesh, {{line, Fit, Breakline}}), Code::Success);
+        ASSERT_EQ(Constrain(mesh, {{line, Fit, Breakline}}, turn.Linear() * GVector3::ZDir), Code::Success);
         ExpectSound(mesh);
         EXPECT_NEAR(LengthAlong(mesh, line), line.GetLength(), 1e-4);
     }
@@ -285,7 +298,8 @@ TEST(ConstrainMesh, AFoldIsToldAlsoInAMeshThatCrossesItselfElsewhere) {
 TEST(ConstrainMesh, ABoundaryThatIsFittedToHillsDoesntFoldThem) {
     Mesh mesh = Shapes::Sheet(14, 14, [](double x, double y) { return 0.6 * std::sin(x / 2) * std::cos(y / 3); });
     const Multiline ridge{{2.1, 3.2, 1}, {7, 5, 1.5}, {11, 3.6, 1}};
-    ASSERT_EQ(Constrain(mesh, {{ridge, Fit, Breakline}, {Polylines::Star(5, 6.5, 4.5, {7, 7.2, 3}), Fit, Boundary}}),
+    ASSERT_EQ(Constrain(mesh, {{ridge, Fit, Breakline}, {Polylines::Star(5, 6.5, 4.5, {7, 7.2, 3}), Fit, Boundary}},
+                        GVector3::ZDir),
               Code::Success);
     ExpectSound(mesh);
     EXPECT_FALSE(mesh.Convert().HasSelfIntersection(nullptr, nullptr));
@@ -303,7 +317,7 @@ TEST(ConstrainMesh, KerbsLeaveNothingThatFacesDown) {
         return GPointDouble((p.x + random.Number(-0.2, 0.2)) / 7, (p.y + random.Number(-0.2, 0.2)) / 7,
                             random.Number(-0.01, 0.01));
     });
-    ASSERT_EQ(Constrain(mesh, kerb), Code::Success);
+    ASSERT_EQ(Constrain(mesh, kerb, GVector3::ZDir), Code::Success);
     EXPECT_TRUE(std::ranges::none_of(mesh.GetTriangles(), [](const Triangle* t) { return t->GetNormal(1).z < -1e-3; }));
 }
 
