@@ -69,9 +69,9 @@ void Reduce(GPolyhedron& mesh, double deviation, bool onlySelection, int flags, 
     ReduceDeviation::Compute(input, inOut);
 }
 
-// Triangles that disagree with their neighbours are turned as most of the area says. In files these are mostly solids,
-// and their volume tells more: they face outwards. What lies within one of them, as the wall of a cavity, only turns
-// along.
+// Triangles that disagree with their neighbours are turned as most of the area says. Where half of a closed piece or
+// more did, the file doesn't know its side: then it faces outwards, as solids do. What lies within it, as the wall of a
+// cavity, only turns along.
 void Orient(GPolyhedron& mesh, bool isFromFile) {
     if (!HasLinkRunningOneWay(mesh)) return;
     std::vector<bool> disagrees(mesh.Triangles.size());
@@ -85,9 +85,12 @@ void Orient(GPolyhedron& mesh, bool isFromFile) {
     const std::vector<Piece> pieces = FindPieces(Mesh(&mesh, Conversion::DontTakeOwnership()));
     const Nesting nesting(pieces);
     std::vector<std::uint32_t> outer, inner;
-    const auto isAtFault = [&](const Triangle* t) { return disagrees[t->TableIndex]; };
+    const auto isMixed = [&](const Piece& piece) {
+        const auto isAtFault = [&](const Triangle* t) { return disagrees[t->TableIndex]; };
+        return 2 * std::ranges::count_if(piece.Triangles, isAtFault) >= std::ssize(piece.Triangles);
+    };
     for (std::uint32_t i = 0; i < pieces.size(); ++i)
-        if (pieces[i].IsClosed && pieces[i].Volume < 0.0 && std::ranges::any_of(pieces[i].Triangles, isAtFault) &&
+        if (pieces[i].IsClosed && pieces[i].Volume < 0.0 && isMixed(pieces[i]) &&
             !nesting.FindAround(i, [](std::uint32_t) { return true; }))
             outer.push_back(i);
     const auto isTurned = [&](std::uint32_t i) { return std::ranges::binary_search(outer, i); };

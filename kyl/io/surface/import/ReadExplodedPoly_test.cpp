@@ -349,8 +349,8 @@ TEST(ReadExplodedPoly, ASolidWithBacksUnderOrOverASheetComesOnce) {
 
 // The mesh of a room faces inwards, and that of a pillar in it outwards. Only the file knows. But of a block, a few
 // large triangles have most of the area, and are turned over; and so is most of a hollow ball. Another one is inside
-// out, but for a single triangle.
-TEST(ReadExplodedPoly, SolidsWhoseTrianglesDisagreeFaceOutwards) {
+// out but for a single triangle, and stays so.
+TEST(ReadExplodedPoly, SolidsFaceOutwardsIfManyOfTheirTrianglesDisagree) {
     const Testing::TempFolder folder;
     GPolyhedron block = Shapes::Cube(), hollow = Shapes::Sphere(2, 0.3);
     for (Triangle* const t : block.Triangles)
@@ -375,7 +375,7 @@ TEST(ReadExplodedPoly, SolidsWhoseTrianglesDisagreeFaceOutwards) {
         ASSERT_EQ(pieces->size(), 7u);
         double sum = 0.0;
         for (const GPolyhedron* const piece : *pieces) sum += piece->GetVolume();
-        EXPECT_NEAR(sum, (isInsideOut ? 1.0 : 3.0) * volume + 8.1, 1e-4);
+        EXPECT_NEAR(sum, (isInsideOut ? -1.0 : 1.0) * volume + 8.1, 1e-4);
     }
 }
 
