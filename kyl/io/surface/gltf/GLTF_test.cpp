@@ -134,7 +134,7 @@ TEST_F(GltfFile, CoordinatesMayBeIntegers) {
 TEST_F(GltfFile, Refusals) {
     WriteText(folder / "secret", buffer);
     std::string doubling;
-    for (int i = 1; i <= 60; ++i) doubling += R"({"children":[)" + std::to_string(i) + "," + std::to_string(i) + "]},";
+    for (int i = 1; i <= 15; ++i) doubling += R"({"children":[)" + std::to_string(i) + "," + std::to_string(i) + "]},";
     const auto node = [](const std::string& more) { return Change{R"({"mesh":0)", R"({"mesh":0,)" + more}; };
     const struct {
         const char* name;
@@ -222,6 +222,9 @@ TEST_F(GltfFile, NodesPlaceTheMesh) {
             for (const Triangle* const t : mesh.GetTriangles()) EXPECT_GT(t->GetNormal(1).z, 0.99);
         }
     }
+    std::string scenes;
+    for (int i = 0; i < 100; ++i) scenes += R"({"nodes":[0]},)";
+    EXPECT_EQ(LoadMesh({{R"({"nodes":[0]})", scenes + R"({"nodes":[0]})"}}).GetTriangleCount(), 2u);
 }
 
 TEST_F(GltfFile, FeaturesStayApartWithTheirValues) {

@@ -59,7 +59,7 @@ GltfNodeTransform GetGltfNodeTransform(const tinygltf::Node& node) {
 std::vector<GltfInstances> CollectGltfNodeTransforms(const tinygltf::Model& model) {
     const std::vector<TransformChain> own = OwnTransformsOf(model.nodes);
     // A sound document reaches each node once. But forty nodes that list the next one twice make 2^40 ways.
-    std::size_t stepsLeft = 100'000 + 64 * model.nodes.size();
+    std::size_t stepsLeft = 64 * model.nodes.size();
     struct Level {
         std::size_t node;  // none for a scene
         std::span<const int> childrenLeft;
@@ -76,7 +76,7 @@ std::vector<GltfInstances> CollectGltfNodeTransforms(const tinygltf::Model& mode
                 path.pop_back();
                 continue;
             }
-            RequireOfGltf(stepsLeft-- != 0);
+            RequireOfGltf(parent.node == NoNode || stepsLeft-- != 0);  // any number of scenes may list a root
             const auto i = std::size_t(parent.childrenLeft.front());
             parent.childrenLeft = parent.childrenLeft.subspan(1);
             if (i >= model.nodes.size() || isOnPath[i]) continue;
