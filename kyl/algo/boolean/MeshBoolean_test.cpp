@@ -567,6 +567,44 @@ TEST(MeshBoolean, ThinPlatesKeepTheirVolume) {
     }
 }
 
+// A prism whose underside has edges across it, and is uneven by about the accuracy.
+TEST(MeshBoolean, APlaneCutsAlongAnUnevenSide) {
+    const Mesh box(Shapes::Box({20.0, 1.0, 20.0}, 1, {-5.0, 0.0, -5.0}));
+    for (const unsigned seed : {9, 14, 36, 44}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        std::vector<double> places{0.0, 10.0};
+        for (int i = 0; i < 100; ++i) places.push_back(random.Number(0.5, 9.5));
+        std::ranges::sort(places);
+        std::vector<GPointDouble> points{{5.0, -1.0, 3.0}};
+        for (const double x : places) points.push_back({x, -1.0, random.Number(-2e-5, 2e-5)});
+        const auto count = unsigned(points.size());
+        for (unsigned i = 0; i < count; ++i) points.push_back(points[i] + GVector3(0.0, 3.0, 0.0));
+        std::vector<Shapes::Corners> triangles;
+        for (unsigned i = 0; i < count; ++i) {
+            const unsigned next = (i + 1) % count;
+            triangles.insert(triangles.end(), {{i, i + count, next}, {next, i + count, next + count}});
+            if (i > 0 && next > 0) triangles.insert(triangles.end(), {{0, i, next}, {count, next + count, i + count}});
+        }
+        const Mesh prism(Shapes::FromArrays(points, triangles));
+        EXPECT_NEAR(VolumeOf<MeshIntersect>(prism, box), prism.ComputeVolume() / 3.0, 1e-3);
+    }
+}
+
+// All along it, the two surfaces meet at flat angles.
+TEST(MeshBoolean, AScannedTunnelLessItsDesign) {
+    const auto bent = [](const GPointDouble& p) { return GPointDouble(p.x + 6e-4 * p.z * p.z, p.z, p.y + 0.01 * p.z); };
+    const Mesh design = AsRead(Shapes::Mapped(Shapes::Cylinder(5.0, 2.0, 60, 2), bent));
+    Random random(241);
+    const Mesh scan = AsRead(Shapes::Mapped(Shapes::Cylinder(5.0, 2.0, 300, 20), [&](const GPointDouble& p) {
+        const double wave = 8e-4 * std::sin(0.7 * p.z + 3.0 * std::atan2(p.y, p.x)),
+                     scale = 1.0 + wave + random.Number(-4e-4, 4e-4);
+        return bent({scale * p.x, scale * p.y, p.z});
+    }));
+    EXPECT_NEAR(VolumeOf<MeshSubtract>(scan, design) + VolumeOf<MeshIntersect>(scan, design), scan.ComputeVolume(),
+                1e-5);
+}
+
 // It has more folds than can be mended, and its sheets are hardly thicker than these.
 TEST(MeshBoolean, TheDifferenceOfBentPlatesKeepsItsVolume) {
     constexpr int cells = 11;

@@ -293,7 +293,14 @@ private:
             PartDoubledEdges(bc);
             return;
         }
-        if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = NormalOf(g / 3);
+        const GVector3 normal = NormalOf(g / 3);
+        const auto sideOf = [&](std::uint32_t v) {  // of the new edge
+            return Dot(Cross(S.Places[c] - S.Places[d], S.Places[v] - S.Places[d]), normal);
+        };
+        // With both ends of the old edge on one side, a new triangle would face against the face that it joins, and lie
+        // on others there.
+        if (sideOf(S.Corners[h]) < 0.0 || sideOf(S.Corners[g]) > 0.0) return;
+        if (h / 3 >= S.FirstCut) S.Normals[h / 3 - S.FirstCut] = normal;
         for (const std::uint32_t corner : {c, d}) S.Shifts[corner] += m_Tolerance;
         S.Flip(h);
         Enqueue(h);

@@ -140,10 +140,11 @@ bool DoMeet(const GridSurface& solids, const std::vector<Contact>& contacts, dou
     });
 }
 
-// What cutting adds without need: short edges, flat triangles and points that nothing else meets.
-void TidyUp(LinkedTriangles& surface, double thinnest) {
+// What cutting adds without need: short edges, flat triangles and, unless they stay, points that nothing else meets.
+void TidyUp(LinkedTriangles& surface, double thinnest, bool doPointsStay) {
     surface.RemoveTraces(thinnest);
     surface.PartDoubledEdges();
+    if (doPointsStay) return;
     surface.RemoveIdlePoints(0.25 * thinnest);
     surface.PartDoubledEdges();
 }
@@ -273,7 +274,10 @@ OuterSurface Unite(const Solids& of, double thinnest, Thermometer* progress) {
         }
         advance(2.0);
         const bool isAnyCut = 3 * std::size_t{outside->FirstCut} < outside->Corners.size();
-        if (isAnyCut) TidyUp(*outside, thinnest);
+        // Each point that goes moves the surface by a trace. Where two solids meet at flat angles, that brings
+        // crossings back after every cut. In a mesh that is healed the points would be in the way.
+        const bool doPointsStay = cuts >= 2 && of.Meshes.size() > 1;
+        if (isAnyCut) TidyUp(*outside, thinnest, doPointsStay);
         result.IsCut |= isAnyCut;
         outside->Shifts.resize(outside->Places.size());
         surface = WithoutGaps(*outside, mayMeet);
