@@ -22,6 +22,7 @@ ExitCode Run(const ReduceCurvature::Input& iParam, Data::Surface::Mesh& mesh) {
                                        .FreeEdgeDeviation = iParam.FreeEdgeDeviation,
                                        .MaxEdgeLength = iParam.MaxEdgeLength,
                                        .ProgressBar = iParam.ProgressBar};
+    CheckLengths(input);
     const auto reduce = [&input](Data::Surface::Mesh& part) {
         Reduce_Internal reduction(part, input, Reduce_Internal::Mode::Curvature);
         reduction.KeepClear();

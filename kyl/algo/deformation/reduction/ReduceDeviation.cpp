@@ -21,6 +21,7 @@ Result<ReduceDeviation::Output, ExitCode> Run(const ReduceDeviation::Input& iPar
         Warn("Mesh is Empty");
         return {{}, ExitCode::EmptyMesh};
     }
+    CheckLengths(iParam);
     ReduceDeviation::Output output;
     const auto reduce = [&](Data::Surface::Mesh& part) {
         output = ReduceOnce(part, iParam);

@@ -49,7 +49,8 @@ public:
         double AverageDeviation = -1.0;
         double MaximumDeviation = -1.0;  // 0 for a deviation of 0
     };
-    // After an error, or a requested stop, the mesh is as it was.
+    // After an error, or a requested stop, the mesh is as it was. A length below 0, or one that isn't a number, is an
+    // error.
     enum class ExitCode : std::uint32_t { Success = 0, EmptyMesh = 1, UnexpectedError = 2 };
 
     static Container::Result<Output, ExitCode> Compute(const Input& iParam, InOut& ioParam);

@@ -399,6 +399,21 @@ TEST(ReduceDeviation, EmptyMeshesAndStops) {
     for (const MeshVertex* const v : mesh.GetVertices()) EXPECT_TRUE(v->ExtraData.IsEmpty());
 }
 
+TEST(ReduceDeviation, WrongLengthsAreRefusedAndChangeNothing) {
+    const Testing::QuietLog quiet;
+    Mesh mesh = Shapes::Sheet(20, 20);
+    ReduceDeviation::InOut inOut{mesh};
+    for (const double wrong : {-1.0, std::nan("")}) {
+        for (const ReduceDeviation::Input& input : {ReduceDeviation::Input{.Deviation = wrong},
+                                                    {.ReduceOnFreeEdges = true, .FreeEdgeDeviation = wrong},
+                                                    {.SharpEdgeDeviation = wrong, .SharpEdgeAngle = Unit::Radian{0.5}},
+                                                    {.MaxEdgeLength = wrong}})
+            EXPECT_EQ(ReduceDeviation::Compute(input, inOut).ExitCode, ExitCode::UnexpectedError);
+        EXPECT_EQ(ReduceCurvature::Compute({.MaxEdgeLength = wrong}, inOut), ExitCode::UnexpectedError);
+    }
+    EXPECT_EQ(mesh.GetTriangleCount(), 800u);
+}
+
 TEST(ReduceDeviation, LogsAndTracesItsSteps) {
     const Testing::DebugToolsOn tools;
     Reduced(Shapes::Sheet(3, 3), {.Deviation = 0.5, .RemeshLocally = true, .ReduceOnFreeEdges = true});

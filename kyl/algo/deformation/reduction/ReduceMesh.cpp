@@ -285,6 +285,7 @@ private:
 Result<Mesh, ExitCode> ReduceMesh::Compute(const Input& iParam) {
     if (iParam.Mesh.IsEmpty()) return {{}, ExitCode::EmptyMesh};
     if (!iParam.TargetVertexCount && !iParam.TargetTriangleCount && !iParam.MaxError) return {{}, ExitCode::NoTarget};
+    if (iParam.MaxError && !(*iParam.MaxError >= 0.0)) return {{}, ExitCode::Failed};
 
     const Result<Mesh, ExitCode> reduced = Reduction(iParam).Run();
     const std::optional<std::uint64_t>&triangles = iParam.TargetTriangleCount, &vertices = iParam.TargetVertexCount;

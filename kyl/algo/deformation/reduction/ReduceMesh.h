@@ -42,7 +42,7 @@ public:
         EmptyMesh = 1,
         NothingToReduce = 2,  // a target is met already; with only a MaxError, no edge may go
         NoTarget = 3,
-        Failed = 4,
+        Failed = 4,  // also for a MaxError below 0, or one that isn't a number
     };
 
     // Throws E_Escape when a stop is requested.

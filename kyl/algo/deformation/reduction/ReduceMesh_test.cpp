@@ -283,6 +283,8 @@ TEST(ReduceMesh, TellsWhyThereIsNoResult) {
     const Mesh empty, mesh(Shapes::Sphere(2));
     EXPECT_EQ(ReduceMesh::Compute({.Mesh = empty, .TargetTriangleCount = 4}).ExitCode, ExitCode::EmptyMesh);
     EXPECT_EQ(ReduceMesh::Compute({.Mesh = mesh}).ExitCode, ExitCode::NoTarget);
+    for (const double error : {-0.1, std::nan("")})
+        EXPECT_EQ(ReduceMesh::Compute({.Mesh = mesh, .MaxError = error}).ExitCode, ExitCode::Failed);
     Thermometer gauge;
     EXPECT_EQ(ReduceMesh::Compute({.Mesh = mesh, .TargetTriangleCount = 320, .ProgressBar = &gauge}).ExitCode,
               ExitCode::NothingToReduce);

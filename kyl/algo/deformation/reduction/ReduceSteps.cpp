@@ -18,6 +18,7 @@
 #include <exception>
 #include <memory_resource>
 #include <span>
+#include <stdexcept>
 
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
@@ -517,6 +518,12 @@ void Reduce_Internal::ComputeStats() {
 }
 
 // ---- All steps ----
+
+void CheckLengths(const ReduceDeviation::Input& input) {
+    for (const std::optional<double>& length :
+         {std::optional(input.Deviation), input.FreeEdgeDeviation, input.SharpEdgeDeviation, input.MaxEdgeLength})
+        if (length && !(*length >= 0.0)) throw std::invalid_argument("a length is below 0, or isn't a number");
+}
 
 ReduceDeviation::Output ReduceOnce(Mesh& mesh, const ReduceDeviation::Input& input, bool keepsClear) {
     Reduce_Internal reduction(mesh, input, Reduce_Internal::Mode::Deviation);

@@ -76,6 +76,9 @@ private:
 // more, as where a large triangle spans a hollow.
 inline constexpr double LargestDeparture = 3.0;
 
+// Throws std::invalid_argument for a length below 0, or one that isn't a number. Squared, it would allow anything.
+void CheckLengths(const ReduceDeviation::Input& input);
+
 // All steps of a ReduceDeviation, once, for callers who look after the result: a failure leaves the mesh half reduced.
 ReduceDeviation::Output ReduceOnce(Data::Surface::Mesh& mesh, const ReduceDeviation::Input& input,
                                    bool keepsClear = true);  // see KeepClear
