@@ -239,7 +239,7 @@ KeptEdges FindKeptEdges(const Mesh& mesh, const Remesh::Input& iParam, double le
             const bool mustStay = isSharp || Data::Surface::IsSeam(*t, k) || contacts.Has(*t, k);
             if (!mustStay && !creases.IsCrease(*t, k)) continue;
             kept.All.emplace_back(t->Vertex[k], t->Vertex[NextCorner(k)]);
-            kept.AreOnlyCreases &= !mustStay;
+            if (mustStay) kept.StayingVertices.insert({t->Vertex[k], t->Vertex[NextCorner(k)]});
         }
     return kept;
 }

@@ -1,6 +1,7 @@
 // The edges that remeshing splits at most, so that the surface stays what it is.
 #pragma once
 
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -11,7 +12,7 @@ namespace kyl::Algo::Deformation::RemeshInternal {
 
 struct KeptEdges {
     std::vector<std::pair<MeshVertex*, MeshVertex*>> All = {};
-    bool AreOnlyCreases = true;
+    std::unordered_set<const MeshVertex*> StayingVertices = {};  // the ends of all that aren't mere creases
 };
 
 // Sharp edges, if the caller wants that; seams of textures; edges along which sheets touch, which both need there; and

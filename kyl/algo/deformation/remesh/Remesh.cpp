@@ -215,7 +215,7 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     std::optional<VertexRecords<SharpEdgeDataForRemeshing>> sharpLinks;
     Remesh::Input input = iParam;
     const KeptEdges kept = FindKeptEdges(mesh, iParam, length, preparing);
-    CollapseRules rules{.AvoidLongEdges = true, .CoarsenSharpLines = kept.AreOnlyCreases};
+    CollapseRules rules{.AvoidLongEdges = true, .StayingVertices = &kept.StayingVertices};
     if (iParam.Adaptive) rules.MostSag = iParam.Tolerance;
     input.PreserveSharpEdges = !kept.All.empty();
     if (input.PreserveSharpEdges) {
@@ -249,13 +249,15 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
     return ExitCode::Success;
 }
 
-// Whether a mesh that was to get far coarser has kept most of its triangles, for its walls are too thin.
+// Whether a mesh that was to get far coarser has kept most of its triangles, as one with too thin walls does.
 bool HasGivenUp(const Remesh::Input& iParam, const Mesh& original, const Mesh& mesh) {
     constexpr double FarShorter = 0.5, Most = 0.5;  // than wanted; of the triangles
-    const bool mayKeepThem = iParam.Adaptive || iParam.UseSelection || iParam.PreserveSharpEdges ||
-                             Data::Surface::HasSeams(original.Convert());
-    return !mayKeepThem && mesh.GetTriangleCount() > Most * original.GetTriangleCount() &&
-           mesh.ComputeAverageEdgeLength(true) < FarShorter * WantedLength(iParam, original);
+    const auto isFarTooFine = [&](const Mesh& each) {
+        return each.ComputeAverageEdgeLength(true) < FarShorter * WantedLength(iParam, original);
+    };
+    // Between sharp edges, cutting long slivers to length may shorten the mean.
+    return !iParam.Adaptive && !iParam.UseSelection && mesh.GetTriangleCount() > Most * original.GetTriangleCount() &&
+           isFarTooFine(original) && isFarTooFine(mesh);
 }
 
 }  // namespace

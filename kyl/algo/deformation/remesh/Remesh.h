@@ -19,8 +19,9 @@
 // stay together unless free edges are remeshed, too.
 //
 // Textures, colours and extra data follow. The seams of a texture are kept like sharp edges, so where most edges are
-// seams, the mesh gets hardly coarser. Colours and values lie on the vertices, and blur where triangles grow; edges a
-// third as long as the old ones keep nearly all patterns. A search octree is made anew at the end.
+// seams, the mesh gets hardly coarser, and far longer edges are refused. Colours and values lie on the vertices, and
+// blur where triangles grow; edges a third as long as the old ones keep nearly all patterns. A search octree is made
+// anew at the end.
 #pragma once
 
 #include <cstdint>
@@ -62,7 +63,7 @@ struct Remesh {
         InvalidSharpEdgeAngle = 7,
         // More triangles would cross or lie on each other than before, in spite of all care, or the edges are too long
         // for most of the mesh: then all triangles stay. Or an operator failed: then the changes made so far stay.
-        // Edges are never too long for an adaptive mesh, a selection, kept sharp edges, or a mesh with texture seams.
+        // Edges are never too long for an adaptive mesh or a selection.
         BadTopology = 8,
         UnexpectedError = 9,  // also when the user stops it; the mesh is as it was
     };

@@ -88,7 +88,7 @@ private:
     // it may bend more, as long as its edges don't get too long.
     bool MaySlide(MeshVertex* v, MeshVertex* other) const {
         constexpr double Straight = 0.001, Round = 0.04;  // of the limit
-        if (!m_Rules.CoarsenSharpLines || v->GetAttribFreeEdge()) return false;
+        if (!m_Rules.StayingVertices || m_Rules.StayingVertices->contains(v) || v->GetAttribFreeEdge()) return false;
         MeshVertex* const beyond = NextOnLine(v, other);
         if (!beyond || SharpLinksOf(beyond).contains(other)) return false;
         const GVector3 along = beyond->Position - other->Position, toV = v->Position - other->Position;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <unordered_set>
 #include <vector>
 
 #include "kyl/algo/deformation/remesh/RemeshOperators.h"
@@ -36,10 +37,12 @@ RemeshRelocateVertex::ExitCode RelocateWithoutNormals(const RemeshRelocateVertex
 // split fails.
 bool SplitEdgesOf(const std::vector<bool>& triangles, const EdgeLengthInput& iParam, Mesh& mesh);
 
-struct CollapseRules {                                         // besides those of RemeshCollapseEdge
-    bool AvoidLongEdges = false;                               // that Remesh would split again
-    bool LoosenGrids = false;                                  // by some such edges: else they could lose none
-    bool CoarsenSharpLines = false;                            // their vertices may go where they hardly bend
+struct CollapseRules {            // besides those of RemeshCollapseEdge
+    bool AvoidLongEdges = false;  // that Remesh would split again
+    bool LoosenGrids = false;     // by some such edges: else they could lose none
+    // Of the vertices on sharp lines, those that must stay. The others may go where their line hardly bends. Null: all
+    // stay.
+    const std::unordered_set<const MeshVertex*>* StayingVertices = nullptr;
     double MostSag = std::numeric_limits<double>::infinity();  // of round ones then, besides a small part of the length
 };
 // The triangles, by their indices, that have another sheet within an edge's length, or a border, beyond which one may

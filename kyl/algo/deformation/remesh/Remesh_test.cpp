@@ -102,6 +102,19 @@ TEST(Remesh, WithSharpEdgesAPinThinnerThanTheEdgesStaysRound) {
     EXPECT_NEAR(mesh.ComputeVolume(), pin.ComputeVolume(), 0.1);
 }
 
+TEST(Remesh, BetweenSharpRimsAThinShaftGetsLongEdges) {
+    const Mesh shaft = Shapes::Cylinder(5.0, 100.0, 64, 100);
+    const Mesh mesh =
+        Remeshed(shaft, {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 8.0});
+    ExpectSolid(mesh);
+    EXPECT_GT(mesh.ComputeAverageEdgeLength(true), 4.0);
+    EXPECT_NEAR(mesh.ComputeVolume(), shaft.ComputeVolume(), 0.01 * shaft.ComputeVolume());
+    const auto isOnRim = [](const GPointDouble& p) {
+        return std::hypot(p.x, p.y) > 4.9999 && (p.z == 0.0 || p.z == 100.0);
+    };
+    EXPECT_EQ(std::ranges::count_if(VerticesOf(mesh), isOnRim), 2 * 64);
+}
+
 TEST(Remesh, AdaptsToTheCurvature) {
     const Mesh balls = Shapes::Together(Shapes::Sphere(3), Shapes::Moved(Shapes::Sphere(3, 4.0), {10.0, 0.0, 0.0}));
     const Mesh mesh = Remeshed(
@@ -355,10 +368,13 @@ TEST(Remesh, GivesCoarseEdgesOrTells) {
     for (const auto& [shape, length] :
          {std::pair(Shapes::Sphere(4, 10.0), 5.0), std::pair(Shapes::Sphere(4, 10.0), 9.0),
           std::pair(Shapes::Torus(20.0, 5.0, 80, 40), 8.0), std::pair(Shapes::Torus(2.0, 0.1, 40, 4), 5.0)}) {
-        for (const bool isProjected : {false, true}) {
+        for (const auto& [isProjected, staySharp] :
+             {std::pair(false, false), std::pair(true, false), std::pair(true, true)}) {
             Mesh mesh{GPolyhedron(shape)};
             Remesh::InOut inOut{mesh};
-            const auto code = Remesh::Compute({.IsProjectionNeeded = isProjected, .TargetEdgeLength = length}, inOut);
+            const auto code = Remesh::Compute(
+                {.IsProjectionNeeded = isProjected, .PreserveSharpEdges = staySharp, .TargetEdgeLength = length},
+                inOut);
             ExpectSolid(mesh, EulerNumber(shape));
             if (code == ExitCode::Success)
                 EXPECT_NEAR(mesh.ComputeAverageEdgeLength(true), length, 0.5 * length);
