@@ -262,12 +262,11 @@ Probing::Result Probing::ComputeByMethod(const Point& point, const GVector3& low
 }
 
 // In line with the points on a flat face, or less than halfway down to where the edge is probed. The face may bend on
-// its way there, which the mean of its normals at both ends takes into account. On a section without an edge line the
-// wall begins at the corner, and is met there, too.
+// its way there, which the mean of its normals at both ends takes into account.
 bool Probing::IsCutAtCorner(const Point& point) const {
     if (point.AlignedMode != Point::IfCollinear::RightAngle) return false;
     if (m_AreCollinear) return true;
-    if ((m_Section && Feature.InputLineData.empty()) || !Has(FORM_PT1)) return false;
+    if (!Has(FORM_PT1)) return false;
     const FSurfacePoint &onFace = Nominal(FORM_PT1), &cut = Nominal(point.Type);
     const GVector3 up = onFace.Normal.Normalized(), atCorner = PartAcross(up, cut.Normal.Normalized()).Normalized();
     const double depth = std::abs(Dot(cut.Center - onFace.Center, (up + atCorner).Normalized()));

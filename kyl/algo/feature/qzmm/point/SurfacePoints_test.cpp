@@ -270,23 +270,30 @@ TEST(ExtendedSurfacePoint, ACutPointMayLieOnTheCornerOfABentSheet) {
             for (double x = edge; x > -13.0; x -= spacing) add(x, y, 0.0);
             for (double below = spacing; below < 0.8; below += spacing) add(edge, y, below);
         }
+        // Without the cut, and with more of the sheet, which bends away.
+        Mesh face(Shapes::Patch(200, 20, [&](double u, double v) {
+            const double x = edge - 50.0 * u;
+            return Design * GPointDouble(x, 5.0 - 10.0 * v, -curvature * x * x / 2.0);
+        }));
         for (const double depth : {0.0, 0.06, 0.4}) {
-            SCOPED_TRACE(testing::Message() << curvature << ", " << depth);
-            const auto onFace = [&](double x) {
-                return NominalAt(x, -curvature * x * x / 2.0, GVector3(curvature * x, 0, 1).Normalized());
-            };
-            MF_ExtendedSurfacePoint feature;
-            feature.SetInputData(PRE_PROBING_PT1, onFace(-9.0));
-            feature.SetInputData(FORM_PT1, onFace(-5.0));
-            feature.SetInputData(PRE_PROBING_CUT_PT, NominalAt(0, 0, Out));
-            feature.SetInputData(CUT_PT, NominalAt(0, -depth, Out));
-            ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0);
-            ExpectNear(feature.OutputData.at(CUT_PT).Center, Design * GPointDouble(edge, 0.03, -depth), 0.05);
+            for (GComp* const data : std::initializer_list<GComp*>{&scan.Convert(), &face.Convert()}) {
+                SCOPED_TRACE(testing::Message() << curvature << ", " << depth << ", " << (data == &scan.Convert()));
+                const auto onFace = [&](double x) {
+                    return NominalAt(x, -curvature * x * x / 2.0, GVector3(curvature * x, 0, 1).Normalized());
+                };
+                MF_ExtendedSurfacePoint feature;
+                feature.SetInputData(PRE_PROBING_PT1, onFace(-9.0));
+                feature.SetInputData(FORM_PT1, onFace(-5.0));
+                feature.SetInputData(PRE_PROBING_CUT_PT, NominalAt(0, 0, Out));
+                feature.SetInputData(CUT_PT, NominalAt(0, -depth, Out));
+                ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, *data), 0);
+                ExpectNear(feature.OutputData.at(CUT_PT).Center, Design * GPointDouble(edge, 0.03, -depth), 0.05);
 
-            feature.SetInputData(LINE_FOR_RIGHT_ANGLE_COMPUTATION,
-                                 Multiline{Design * GPointDouble(edge, -5, 0), Design * GPointDouble(edge, 5, 0)});
-            ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, scan.Convert()), 0);
-            ExpectNear(feature.OutputData.at(CUT_PT).Center, Design * GPointDouble(edge, 0.03, -depth), 0.05);
+                feature.SetInputData(LINE_FOR_RIGHT_ANGLE_COMPUTATION,
+                                     Multiline{Design * GPointDouble(edge, -5, 0), Design * GPointDouble(edge, 5, 0)});
+                ASSERT_EQ(Measure(feature, QZ_PROCESSING_BK, *data), 0);
+                ExpectNear(feature.OutputData.at(CUT_PT).Center, Design * GPointDouble(edge, 0.03, -depth), 0.05);
+            }
         }
     }
 }

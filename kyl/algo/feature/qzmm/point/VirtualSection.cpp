@@ -6,7 +6,7 @@
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/line/GMultiLine.h"
-#include "kyl/math/Matrix3x4.h"
+#include "kyl/math/Vectors_internal.h"
 
 namespace kyl::Data::Feature::QZMM {
 
@@ -20,15 +20,14 @@ constexpr LineForSplineComputationTypeId OnTop{0}, AtCorner{1}, Outermost{2}, Un
 constexpr int JunctionPointCount = 10;       // of the curve that bridges a gap
 constexpr double OptionalReachShare = 0.25;  // of the hem's radius
 
-// The top line, which ends at the edge, and a copy of it that is turned down about that end.
+// The top line, which ends at the edge, and a straight one from there along the nominal wall. That one is as long,
+// which is deeper than any point is probed.
 Multiline WithSideLine(const PointRun& run, Multiline top) {
-    constexpr int inDegrees = 1;
     DumpOf(run.Params).Multiline("topLine", top);
-    Matrix3x4 turn;
-    turn.InitRot(top.GetLastPoint(), Cross(run.Nominal(CUT_PT).Normal, run.Nominal(FORM_PT1).Normal), 90.0, inDegrees);
-    Multiline side = top.Clone();
-    side.Transform(turn);
-    side.Reverse();
+    const GVector3 outwards = run.Nominal(CUT_PT).Normal.Normalized();
+    const GVector3 down = PartAcross(-run.Nominal(FORM_PT1).Normal, outwards).Normalized();
+    const GPointDouble edge = top.GetLastPoint();
+    const Multiline side{edge, edge + top.GetLength() * down};
     DumpOf(run.Params).Multiline("sideLine", side);
     top.Convert() += side.Convert();
     DumpOf(run.Params).Multiline("finalLine", top);
