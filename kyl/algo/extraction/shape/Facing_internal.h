@@ -9,6 +9,8 @@
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/Fwd.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 
 namespace kyl::Algo::Extraction {
 
@@ -31,18 +33,15 @@ bool FaceAlongSpokes(const Triangles& triangles, const Round& shape) {
     return std::abs(alongSpokes) > LeastCosine * weights;
 }
 
-// False when all normals are square to one direction, as on a wall that was drawn out of a profile.
+// False when all normals stand at one angle to some axis, as on a cylinder or a cone: their tips then lie in a plane.
 template <class Triangles>
 bool BendBothWays(const Triangles& triangles) {
-    constexpr double LeastShare = 1e-4;  // of the squares: one way the normals turn a hundredth as far as the other
-    GVector3 x, y, z;                    // the rows of their second moments
-    for (const Triangle* const t : triangles) {
-        const GVector3 normal = t->GetNormal(0), unit = normal.Normalized();
-        x += unit.x * normal, y += unit.y * normal, z += unit.z * normal;
-    }
-    // With eigenvalues a >= b >= c, the trace is about a, the minors add up to about ab, and the determinant is abc.
-    const double trace = x.x + y.y + z.z, minors = Cross(y, z).x + Cross(z, x).y + Cross(x, y).z;
-    return Dot(x, Cross(y, z)) * trace > LeastShare * minors * minors;
+    constexpr double LeastShare = 0.01;  // of the product of the other two spreads; on a cap, however flat, a third
+    CovarianceAccumulator normals;
+    for (const Triangle* const t : triangles) normals.AddOffset(t->GetNormal(1), t->GetArea());
+    const auto [most, middle, least] =
+        Math::Algebra::ComputeSymmetricEigenValues(SymmetricMatrixOf(normals.GetScatterMatrix()));
+    return least * normals.TotalWeight > LeastShare * most * middle;
 }
 
 template <class Triangles>

@@ -36,7 +36,8 @@ public:
     struct Input {
         const Data::Surface::Mesh& Mesh;  // only read
         FeatureExtraction FeaturesToExtract = {};
-        // In radians, between a triangle and the region that it joins. Regions merge up to about twice as much.
+        // In radians, between a triangle and the region that it joins. Regions merge up to about twice as much. 0.1
+        // suits parts with fillets: the wider the angle, the more of a fillet goes to the walls beside it.
         double AngleThreshold = 0.0;
         // Regions merge when the centres of their spheres, or an end of each cylinder's axis, are nearer than this, and
         // points of one lie close to the shape of the other; or when a cone fits both within a hundredth of this. Else
@@ -44,9 +45,9 @@ public:
         std::optional<double> MergeMaxDistance = {};
         std::optional<double> MinRegionArea = {};  // regions no larger are left out: their triangles are in no segment
         // The root mean square deviation of a region's vertices from its feature, without the worst tenth of them, is
-        // below this. Without it no feature is sought. The first fit that passes counts, in the order plane, cylinder,
-        // sphere, cone: a cone of only two rings of vertices also lies on a sphere. A cylinder or a sphere counts only
-        // if the triangles follow it too.
+        // below this. Vertices that only tiny triangles have don't count, such as those that a flat wall takes in of
+        // the fillets beside it. Without a tolerance no feature is sought. The first fit that passes counts, in the
+        // order plane, cylinder, sphere, cone; a cylinder or a sphere only if the triangles follow it too.
         std::optional<double> FittingTolerance = {};
         // After each kind of merging, a region of at most so many triangles goes to the largest neighbour that faces
         // its way within a right angle.

@@ -176,6 +176,34 @@ TEST(MeshSegmentation, AConeStandsOnItsWideEnd) {
     ExpectNear(cone.Center, {0, 0, 2}, 1e-3);
 }
 
+TEST(MeshSegmentation, ACountersinkIsAConeThoughItsTwoRingsLieOnASphere) {
+    constexpr double Radii[] = {15.0, 6.6, 3.3, 3.3}, Heights[] = {0.0, 0.0, -3.3, -10.0};
+    const Segments segments = Recognised(WithNormals(Shapes::Patch(72, 3, [&](double u, double v) {
+        const double angle = 2.0 * std::numbers::pi * u;
+        const auto row = std::lround(3.0 * v);
+        return GPointDouble(Radii[row] * std::cos(angle), Radii[row] * std::sin(angle), Heights[row]);
+    })));
+    ASSERT_EQ(segments.size(), 3u);
+    EXPECT_EQ(std::ranges::count(segments, FeatureType::Cone, &MeshSegmentation::Segment::Type), 1);
+}
+
+TEST(MeshSegmentation, FlatWallsBetweenFilletsArePlanes) {
+    constexpr int Facets = 16, Columns = 4 * (Facets + 1);  // of each fillet, and around the block
+    const Mesh block = WithNormals(Shapes::Patch(Columns, 1, [&](double u, double v) {
+        const int column = int(std::lround(u * Columns)) % Columns, corner = column / (Facets + 1);
+        const double angle = std::numbers::pi / 2 * (corner + double(column % (Facets + 1)) / Facets);
+        return GPointDouble((corner % 3 ? -27.0 : 27.0) + 3.0 * std::cos(angle),
+                            (corner < 2 ? 12.0 : -12.0) + 3.0 * std::sin(angle), 20.0 * v);
+    }));
+    const Segments segments =
+        SegmentsOf({.Mesh = block, .FeaturesToExtract = AllKinds, .AngleThreshold = 0.2, .FittingTolerance = 0.01});
+    for (const GVector3& side : {GVector3::XDir, -GVector3::XDir, GVector3::YDir, -GVector3::YDir}) {
+        EXPECT_TRUE(std::ranges::any_of(segments, [&](const auto& segment) {
+            return segment.Type == FeatureType::Plane && Dot(segment.Feature->Normal, side) > 0.9999;
+        }));
+    }
+}
+
 TEST(MeshSegmentation, StripsMergeIntoAConeThatStaysApartFromItsBore) {
     for (const double noise : {0.0, 2e-4}) {
         SCOPED_TRACE(noise);

@@ -1,5 +1,7 @@
 // A region is recognised by least squares fits to its vertices. The simplest shape comes first, and the first that is
 // close enough wins: a plane is also close to a huge cylinder.
+#include <algorithm>
+#include <iterator>
 #include <unordered_set>
 
 #include "kyl/algo/extraction/shape/Facing_internal.h"
@@ -100,8 +102,21 @@ std::optional<Fitted<FCone>> FitCone(const GCloud& sample, const GVector3& start
 
 namespace {
 
+// Without the vertices of tiny triangles. Where a flat wall has taken in the first strips of the fillets beside it,
+// these have hardly an area, but most of the vertices.
+GCloud SampleWithoutTiny(const Region& region) {
+    constexpr double Tiny = 0.15;  // of the mean area; so all of them together are less than that part of the region
+    double area = 0.0;
+    for (const Triangle* const t : region.Triangles) area += t->GetArea();
+    const double least = Tiny * area / double(region.Triangles.size());
+    Region rest;
+    std::ranges::copy_if(region.Triangles, std::back_inserter(rest.Triangles),
+                         [&](const Triangle* t) { return t->GetArea() >= least; });
+    return rest.Sample(0.0);
+}
+
 void ClassifyRegion(Region& region, double tolerance, FeatureExtraction wanted) {
-    const GCloud sample = region.Sample(0.0);
+    const GCloud sample = SampleWithoutTiny(region);
     const auto isRecognised = [&](FeatureExtraction kind, FeatureType type, const auto& fit) {
         if (!HasAny(wanted, kind)) return false;
         const auto fitted = fit(sample);
@@ -118,7 +133,7 @@ void ClassifyRegion(Region& region, double tolerance, FeatureExtraction wanted) 
     if (isRecognised(FeatureExtraction::Plane, FeatureType::Plane, FitPlane)) {
         FPlane& plane = std::get<FPlane>(region.Feature);
         if (Dot(plane.Normal, region.GetSumOfNormals()) < 0.0) plane.SetNormalDir(-plane.Normal);
-        plane.OptimizeOrientation(sample);
+        plane.OptimizeOrientation(region.Sample(0.0));
         return;
     }
     if (isRecognised(FeatureExtraction::Cylinder, FeatureType::Cylinder, FitCylinder)) return;
