@@ -234,6 +234,21 @@ HealMesh::Output UniteSolids(const Mesh& solids, double tolerance, Thermometer* 
     return {united, outside.HasCrossings};
 }
 
+// The same for solids with caps, which the former mesh doesn't have. Without these they are open, and hide nothing:
+// what the union has swallowed comes back, unless it touches what is left, or lies in a closed solid.
+HealMesh::Output UniteOpenSolids(const Mesh& solids, const Mesh& former, double tolerance, Thermometer* progress) {
+    ProgressStages stages(progress, {2, 1});
+    HealMesh::Output healed = UniteSolids(solids, tolerance, stages.Next());
+    Mesh swallowed = Details::FindSwallowed(solids, healed.Mesh, tolerance);
+    Details::RemoveCaps(healed.Mesh, former.Convert(), tolerance);
+    if (!swallowed.IsEmpty()) swallowed = Details::WithoutHidden(swallowed, healed.Mesh, tolerance);
+    if (swallowed.IsEmpty()) return healed;
+    const HealMesh::Output within = UniteOpenSolids(swallowed, former, tolerance, stages.Next());
+    healed.Mesh.AddMesh(within.Mesh, false, nullptr);
+    healed.FailedPartCount = std::max(healed.FailedPartCount, within.FailedPartCount);
+    return healed;
+}
+
 std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Thermometer asking(0.2, progress);
     // A piece tells by itself how it faces, and what of it is there for both sides. Once it is welded, it may have
@@ -255,12 +270,12 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
     HealMesh::Output healed;
     Thermometer* const uniting = stages.Next();
     if (!solids.IsEmpty()) {
-        healed = UniteSolids(solids, tolerance, uniting);
+        healed =
+            haveCaps ? UniteOpenSolids(solids, welded, tolerance, uniting) : UniteSolids(solids, tolerance, uniting);
         const bool didAllAgree = &oriented.Convert() == &mesh.Convert();  // else it is a copy, with some turned over
         if (wereInsideOut && didAllAgree)
             healed.Mesh.FlipTriangleRotation(/*normalsToo=*/true, /*scanningDirectionsToo=*/false);
         if (!sheets.IsEmpty()) sheets = Details::WithoutHidden(sheets, healed.Mesh, tolerance);
-        if (haveCaps) Details::RemoveCaps(healed.Mesh, welded.Convert(), tolerance);
     }
     if (sheets.IsEmpty()) return healed;
     const auto all = Details::JoinAndCut(sheets, healed.Mesh, tolerance, stages.Next());

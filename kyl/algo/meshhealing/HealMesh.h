@@ -50,14 +50,15 @@ namespace Experimental {
 // all such solids the outer surface stays, exactly: they may cross, touch, lie in each other and run through
 // themselves, as noisy scans do. A wall goes when it has solid on both sides, or lies within a solid, and what is
 // thinner than the tolerance counts as none: a noisy scan may still cross itself by less than that. Where solids only
-// touch, each gets an edge or a vertex of its own.
+// touch, each gets an edge or a vertex of its own. A solid with holes hides nothing: what lies in it stays, unless it
+// is a closed body that touches it. But a hole that a closed body runs through is closed around that.
 //
 // Open sheets are joined where their borders meet, and cut where they cross each other or a solid. Each then goes on
 // beyond the cut, also into a solid, with vertices of its own. A sheet that only ends at another surface stays as it
 // is, and so do a solid and a sheet that lie on each other, as a box and its floor; but a triangle that both have, one
-// for each side, is there once. Nothing goes but what is there twice, sheets that lie wholly within a solid, and a few
-// crumbs that stand on one: less than a thousandth of the area in all. An edge in which three sheets meet stays one. A
-// tangle in which most triangles cross well over a hundred others isn't cut.
+// for each side, is there once. Nothing goes but what is there twice, sheets that lie wholly within a closed solid, and
+// a few crumbs that stand on one: less than a thousandth of the area in all. An edge in which three sheets meet stays
+// one. A tangle in which most triangles cross well over a hundred others isn't cut.
 //
 // Triangles that face against their neighbours are turned: a sheet then faces as most of its area did. Solids face
 // outwards, unless all triangles agree that the mesh is inside out, as a room is. What faces inwards within a solid is

@@ -261,8 +261,9 @@ TEST(HealMesh, HolesOfASolidThatTouchInACornerAreClosedEachByItself) {
             const bool isBesidePatch = (i / 2 == 3 && (j == 1 || j == 4)) || (j / 2 == 1 && (i == 5 || i == 8));
             return p.z > 9.999 * unit && (i == j || isBesidePatch);
         });
-        const Mesh healed = Healed(Together(open.Convert(), Cube(unit, {4 * unit, 4 * unit, 4 * unit})), 1e-5 * unit);
-        EXPECT_NEAR(healed.ComputeSurface() / open.ComputeSurface(), 1.0, 1e-9) << unit;
+        // One through the wall loses the half that lies in a solid.
+        const Mesh healed = Healed(Together(open.Convert(), Cube(unit, {4 * unit, 4 * unit, -unit / 2})), 1e-5 * unit);
+        EXPECT_NEAR((healed.ComputeSurface() - open.ComputeSurface()) / (unit * unit), 2.0, 1e-6) << unit;
     }
 }
 
@@ -364,6 +365,21 @@ TEST(HealMesh, WhatIsSeenThroughAHoleStays) {
     const auto [output, code] = HealMesh::Compute({&mesh, 1e-6});
     ASSERT_EQ(code, HealMesh::ExitCode::Success);
     EXPECT_GT(output.Mesh.ComputeSurface(), 0.98 * mesh.ComputeSurface());
+}
+
+TEST(HealMesh, ABodyWithAWindowHidesNothing) {
+    const auto housing = [](double side) {  // around the point (5, 5, 5)
+        const double low = 5.0 - side / 2;
+        return Without(GriddedCube(10, side, {low, low, low}), [=](const GPointDouble& p) {
+            return p.z > 4.99 + side / 2 && std::hypot(p.x - 5.0, p.y - 5.0) < side / 8;
+        });
+    };
+    const GPolyhedron disc = Moved(Sheet(2, 2), {4.0, 4.0, 2.5}), box = Cube(2.0, {4.0, 4.0, 4.0});
+    const GPolyhedron seen = Together(Together(housing(10.0), housing(4.0)), Together(disc, box));
+    const GPolyhedron core = Cube(1.0, {4.5, 4.5, 4.5});
+    EXPECT_NEAR(Healed(Together(seen, core), 1e-5).ComputeSurface(), seen.GetSurface(), 1e-6);
+    const GPolyhedron closed = GriddedCube(3, 12.0, {-1.0, -1.0, -1.0});
+    EXPECT_NEAR(Healed(Together(seen, closed), 1e-5).ComputeSurface(), closed.GetSurface(), 1e-6);
 }
 
 TEST(HealMesh, ASheetStaysThatLeavesASolidInOnePlace) {

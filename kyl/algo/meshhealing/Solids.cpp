@@ -27,6 +27,7 @@
 #include "kyl/algo/meshhealing/TouchingSolids_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
+#include "kyl/data/surface/boolean/arrangement/Meetings_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -39,6 +40,7 @@ namespace kyl::Algo::MeshHealing::Details {
 
 using Collection::DisjointSets;
 using Data::Primitive::CornersOf;
+using Data::Surface::Details::AreApart;
 using Data::Surface::Details::DoCrossDeeply;
 using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
@@ -396,6 +398,12 @@ Divided Divide(const Mesh& mesh, double tolerance) {
     return found;
 }
 
+SliverTree TreeOf(const Mesh& mesh, double margin) {
+    std::vector<std::uint32_t> triangles(mesh.GetTriangleCount());
+    std::iota(triangles.begin(), triangles.end(), 0u);
+    return {triangles, [&](std::uint32_t t) { return CornersOf(mesh.GetTriangle(t)); }, margin};
+}
+
 // Of the solid that each sheet lies in: 0 without any, and below 0 when it faces inwards.
 std::vector<double> FindVolumesAround(const std::vector<Sheet>& sheets, const Mesh& mesh, double tolerance) {
     if (sheets.empty()) return {};
@@ -475,6 +483,29 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     return found;
 }
 
+Mesh FindSwallowed(const Mesh& solids, const Mesh& outside, double tolerance) {
+    std::vector<Piece> pieces = FindPieces(outside);
+    const std::size_t outerCount = pieces.size();
+    std::ranges::move(FindPieces(solids), std::back_inserter(pieces));
+    const Nesting nesting(pieces);
+    const SliverTree tree = TreeOf(outside, tolerance);
+    const auto touchesOutside = [&](const Triangle* t) {
+        bool isFound = false;
+        tree.ForEach(SliverTree::Wanted::Near, CornersOf(*t), [&](std::uint32_t wall) {
+            isFound = !AreApart(CornersOf(*t), CornersOf(outside.GetTriangle(wall)), tolerance);
+            return !isFound;
+        });
+        return isFound;
+    };
+    Indices swallowed;
+    for (std::uint32_t i = std::uint32_t(outerCount); i < pieces.size(); ++i)
+        if (std::ranges::none_of(pieces[i].Triangles, touchesOutside) &&
+            nesting.FindAround(i, [=](std::uint32_t other) { return other < outerCount; }))
+            for (const Triangle* const t : pieces[i].Triangles) swallowed.push_back(t->TableIndex);
+    std::ranges::sort(swallowed);
+    return LinkedPartOf(solids, swallowed);
+}
+
 Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance) {
     std::unordered_set<std::uint64_t> places;
     for (const MeshVertex* const v : solids.GetVertices()) places.insert(Math::Algebra::PlaceHash(v->Position));
@@ -488,10 +519,7 @@ Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance) {
     std::ranges::move(FindPieces(sheets), std::back_inserter(pieces));
     const Nesting nesting(pieces);
     const auto isOfSolid = [=](std::uint32_t i) { return i < solidCount; };
-    std::vector<std::uint32_t> walls(solids.GetTriangleCount());
-    std::iota(walls.begin(), walls.end(), 0u);
-    const SliverTree tree(
-        walls, [&](std::uint32_t t) { return CornersOf(solids.GetTriangle(t)); }, tolerance);
+    const SliverTree tree = TreeOf(solids, tolerance);
     const auto runsThroughWall = [&](const Triangle* t) {
         bool isFound = false;
         tree.ForEach(SliverTree::Wanted::Through, CornersOf(*t), [&](std::uint32_t wall) {

@@ -21,6 +21,9 @@ Mesh WithOneSide(const Mesh& mesh, double tolerance);
 // Exception::E_Escape after a stop.
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress);
 
+// Of some solids, the pieces that lie within their outer surface and keep farther from it than the tolerance.
+Mesh FindSwallowed(const Mesh& solids, const Mesh& outside, double tolerance);
+
 // Without those that lie wholly within a solid, and without fins: the few crumbs that stand on one.
 Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance);
 
