@@ -261,7 +261,9 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
         outwards = oriented.Clone();
         if (Details::TurnOutwards(outwards, tolerance, &asking)) outwards = oriented;
     }
-    const Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces, outwards.ComputeSurface());
+    const double area = outwards.ComputeSurface();
+    Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces, area);
+    welded = Details::Welded(welded, 10.0 * tolerance, Details::Weld::Seams, area);
     if (welded.IsEmpty()) return {};
     auto [solids, sheets, haveCaps, wereInsideOut] = Details::TellApart(welded, tolerance, &asking);
     asking.ProgressUntilMaxi();

@@ -70,9 +70,9 @@ struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read
         // A length, which should be above what the mesh's file rounds. Vertices of different pieces, and those at
-        // borders, are welded within it; borders of sheets within 10 times, and T-junctions within 100 times as much,
-        // but for those across a gap that is wider than the edges beside it are long, and those between surfaces that
-        // lie over each other within 8 degrees, as the two skins of sheet metal.
+        // borders, are welded within it; borders within 10 times, and T-junctions within 100 times as much, but for
+        // those across a gap that is wider than the edges beside it are long, and those between surfaces that lie over
+        // each other within 8 degrees, as the two skins of sheet metal.
         // Where welding would make more than a hundredth of the surface vanish or fold, as with edges shorter than
         // that, it is an error.
         double Tolerance = 0.001;

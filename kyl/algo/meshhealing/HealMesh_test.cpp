@@ -1328,6 +1328,18 @@ TEST(HealMesh, SparesAMeshWhoseEdgesAreShorterThanTenTolerances) {
     }
 }
 
+// Each half has so narrow an opening that it is a solid with a hole.
+TEST(HealMesh, JoinsHalvesThatLieSomeTolerancesApart) {
+    const GPolyhedron dumbbell = Mapped(Sphere(4, 10.0), [](const GPointDouble& p) {
+        const double waist = 0.25 + 0.75 * std::min(1.0, std::abs(p.z) / 5.0);
+        return GPointDouble(waist * p.x, waist * p.y, p.z);
+    });
+    const GPolyhedron upper = Without(dumbbell, [](const GPointDouble& p) { return p.z <= 0.0; });
+    const GPolyhedron lower = Without(dumbbell, [](const GPointDouble& p) { return p.z > 0.0; });
+    for (const GVector3& shift : {GVector3(0, 0, 0.0015), {0, 0, 0.009}, {0.006, 0, 0}})
+        ExpectSolid(Healed(Together(Moved(upper, shift), lower), 1e-3));
+}
+
 TEST(HealMesh, DoesNotWeldAcrossANarrowPlace) {
     // A tube with a waist: there its two sides are closer than the tolerance.
     const Mesh tube = Mapped(Tube(1.0, 4.0, 4, 4), [](const GPointDouble& p) {

@@ -36,15 +36,21 @@ double RaiseToRounding(double tolerance, const Mesh& mesh) {
 
 Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea) {
     using MeshRepair::Details::MergeDoubleVertices;
-    constexpr std::uint32_t Any = MergeDoubleVertices::Input::Any;
+    constexpr std::uint32_t Any = MergeDoubleVertices::Input::Any, Alone = MergeDoubleVertices::Input::Alone;
     std::vector<std::uint32_t> sheets(mesh.GetVertexCount(), Any);
     const auto pieces = Data::Surface::PiecesOf(mesh.Convert().Triangles);
     for (std::uint32_t i = 0; i < pieces.size(); ++i)
         for (const Triangle* const t : pieces[i])
-            for (const MeshVertex* const v : t->Vertex) sheets[v->TableIndex] = which == Weld::Borders ? 0 : i;
+            for (const MeshVertex* const v : t->Vertex)
+                sheets[v->TableIndex] = which == Weld::Pieces ? i : which == Weld::Seams ? Alone : 0;
     for (const Triangle* const t : mesh.GetTriangles())
         for (int k = 0; k < 3; ++k)
             if (!t->Neighbor[k]) sheets[t->Vertex[k]->TableIndex] = sheets[t->Vertex[NextCorner(k)]->TableIndex] = Any;
+    if (which == Weld::Seams)
+        for (const Triangle* const t : mesh.GetTriangles())
+            for (int k = 0; k < 3; ++k)
+                if ((t->Corner(k) - t->Corner(NextCorner(k))).Length() < distance)
+                    sheets[t->Vertex[k]->TableIndex] = sheets[t->Vertex[NextCorner(k)]->TableIndex] = Alone;
     const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, distance * distance, &sheets});
     if (code == MergeDoubleVertices::ExitCode::UnexpectedError)
         throw Exception::E_Exception("The vertices could not be merged.");

@@ -29,6 +29,7 @@ bool AreConnectedAround(const MeshVertex& v, const Triangle& first, const Triang
 
 enum class Weld {
     Pieces,   // vertices at borders, and those of different pieces
+    Seams,    // those at borders, to each other, but for those with an edge that is shorter than the distance
     Borders,  // those at borders, to any other one
 };
 // Makes one vertex of those within the distance that belong together. So the sides of a sheet may come nearer to each

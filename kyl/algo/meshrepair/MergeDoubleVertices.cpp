@@ -73,9 +73,11 @@ public:
     // The first one in order that is close to the vertex, or None.
     std::uint32_t Find(const GPointDouble& p, const Cell& cell, std::uint32_t sheet) const {
         std::uint32_t best = None;
+        if (sheet == MergeDoubleVertices::Input::Alone) return best;
         m_ByPlace.ForEachNear(p, [&](std::uint32_t c) {
-            const bool areApart = sheet != MergeDoubleVertices::Input::Any &&
-                                  (sheet == m_Clusters[c].sheet || m_Joined.contains({c, sheet}));
+            const bool areApart = m_Clusters[c].sheet == MergeDoubleVertices::Input::Alone ||
+                                  (sheet != MergeDoubleVertices::Input::Any &&
+                                   (sheet == m_Clusters[c].sheet || m_Joined.contains({c, sheet})));
             if (!areApart && IsClose(m_Clusters[c], p, cell) && (best == None || IsBefore(c, best))) best = c;
         });
         return best;

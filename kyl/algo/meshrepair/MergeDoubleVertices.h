@@ -17,6 +17,7 @@ struct MergeDoubleVertices {
         // By vertex, if any: two with the same number never become one, unless it is Any.
         const std::vector<std::uint32_t>* Sheets = nullptr;
         static constexpr std::uint32_t Any = ~0u;
+        static constexpr std::uint32_t Alone = Any - 1;  // it joins no other vertex
     };
     struct Output {
         Data::Surface::Mesh Mesh;  // the input itself when nothing was close; else a new one
