@@ -251,20 +251,25 @@ HealMesh::Output UniteOpenSolids(const Mesh& solids, const Mesh& former, double 
 
 std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermometer* progress) {
     Thermometer asking(0.2, progress);
+    General::ThermProgress steps(&asking, 9.0);  // telling solids and sheets apart takes what is left
+    const auto advance = [&] { steps.Progress(1.0, ProgressMode::Increment); };
     // A piece tells by itself how it faces, and what of it is there for both sides. Once it is welded, it may have
     // edges and faces in common with others.
     using Data::Surface::GPolyhedron2::OrientedAlike;
     const Mesh single = Details::WithOneSide(OrientedAlike(mesh.Convert()), tolerance);
+    advance();
     const Mesh oriented = OrientedAlike(single.Convert());  // what is left of two sides may face either way
     Mesh outwards = oriented;
     if (std::ranges::all_of(Details::FindPieces(oriented), &Details::Piece::IsClosed)) {  // else one may have a cavity
         outwards = oriented.Clone();
         if (Details::TurnOutwards(outwards, tolerance, &asking)) outwards = oriented;
     }
+    advance();
     const double area = outwards.ComputeSurface();
     Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces, area);
     welded = Details::Welded(welded, 10.0 * tolerance, Details::Weld::Seams, area);
     if (welded.IsEmpty()) return {};
+    advance();
     auto [solids, sheets, haveCaps, wereInsideOut] = Details::TellApart(welded, tolerance, &asking);
     asking.ProgressUntilMaxi();
 

@@ -1675,6 +1675,13 @@ TEST(HealMesh, NeverSucceedsAfterAStop) {
     }
 }
 
+TEST(HealMesh, HeedsAStopLongBeforeItKnowsWhatIsSolid) {
+    const Mesh mesh = Sphere(1);
+    StoppingGauge gauge(0.01);
+    EXPECT_EQ(HealMesh::Compute({&mesh, 1e-6, &gauge}).ExitCode, HealMesh::ExitCode::Error);
+    EXPECT_LT(gauge.GetPosition(), 0.05);
+}
+
 // One that disagrees is enough, also in their common wall, where no links tell of it.
 TEST(HealMesh, FacesBlocksOutwardsUnlessAllTrianglesAgree) {
     const Arrays blocks = ToArrays(Together(Cube(), Cube(1.0, {1, 0, 0})));

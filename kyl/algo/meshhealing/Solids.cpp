@@ -444,18 +444,22 @@ Mesh WithOneSide(const Mesh& mesh, double tolerance) {
 }
 
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress) {
+    General::ThermProgress steps(progress, 6.0);
+    const auto advance = [&](double count) { steps.Progress(count, ProgressMode::Increment); };
     const Mesh single = WithOneSide(mesh, tolerance);
+    advance(1.0);
     Mesh once = single.Clone();
     Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
     bool isContradictory = Data::Surface::HasLinkRunningOneWay(once.Convert()) || &single.Convert() != &mesh.Convert();
 
     const Sides sides = FindSides(once, tolerance);
+    advance(1.0);
     Mesh capped = PartOf(once, sides.WithoutWalls);
     TurnUnevenOnes(capped);  // as they show without the walls
     LinkAnew(capped);
     const bool isAnyCapped = AddCaps(capped, progress);
     const std::vector<double> volumes = FindVolumesAround(sides.Sheets, capped, tolerance);
-    ThrowIfStopped(progress);
+    advance(1.0);
     Indices own = sides.WithoutWalls;
     for (std::size_t i = 0; i < volumes.size(); ++i)
         if (const Sheet& sheet = sides.Sheets[i]; sheet.MayBeWall() && volumes[i] == 0.0) Append(sheet.Fronts, own);
@@ -469,6 +473,7 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     }
 
     const auto [solids, walls, others] = Divide(all, tolerance);
+    advance(2.0);
     const auto withoutCaps = [&](Indices triangles) {
         std::erase_if(triangles, [&](unsigned t) { return t >= own.size(); });
         return LinkedPartOf(all, triangles);

@@ -17,8 +17,8 @@ struct SolidsAndSheets {
 // may face either way. The mesh itself, if there are neither.
 Mesh WithOneSide(const Mesh& mesh, double tolerance);
 
-// Of a welded mesh. What is there twice is in it once, but for walls between solids that touch. Throws
-// Exception::E_Escape after a stop.
+// Of a welded mesh. What is there twice is in it once, but for walls between solids that touch. Moves the gauge over
+// what it has left. Throws Exception::E_Escape after a stop.
 SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progress);
 
 // Of some solids, the pieces that lie within their outer surface and keep farther from it than the tolerance.
