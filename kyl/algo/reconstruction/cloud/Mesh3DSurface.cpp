@@ -75,12 +75,16 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
         }
     };
     if (UsesScanningDirections) {
-        std::vector<GVector3> directions;
-        for (const auto& [v, outwards] : walls) directions.push_back(v->GetCompressedNormal());
+        std::vector<std::pair<TetraVertex*, GVector3>> rays;  // that don't count meanwhile
+        for (const auto& [v, outwards] : walls) rays.emplace_back(v, v->GetCompressedNormal());
+        if (!knowsNormals)
+            for (const auto& [v, ray] : FindGrazingRays(*Volume, &onlyForStop)) {
+                rays.emplace_back(v, ray);
+                v->ResetCompressedNormal();
+            }
         directWalls();
         extract();
-        for (std::size_t i = 0; i < walls.size(); ++i)
-            walls[i].first->SetCompressedNormal(directions[i], TetraVertex::NormalKind::Measured);
+        for (const auto& [v, ray] : rays) v->SetCompressedNormal(ray, TetraVertex::NormalKind::Measured);
     } else {
         directWalls();
         extract();

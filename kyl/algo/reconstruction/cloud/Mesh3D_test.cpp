@@ -1471,6 +1471,68 @@ TEST(Mesh3D, IgnoredScanningDirectionsHaveNoEffect) {
     EXPECT_EQ(mesh.GetTriangleCount(), expected.GetTriangleCount());
 }
 
+// Where the horizon of a scanner runs over a ball, noise decides from which side its rays seem to come.
+TEST(Mesh3D, GrazingRaysDoNotTearTheMesh) {
+    constexpr double radius = 10.0;
+    for (const unsigned seed : {1u, 2u, 3u, 4u, 5u}) {
+        Random random(seed);
+        PointCloud scan;
+        for (const int side : {1, 2}) {
+            const GPointDouble scanner(side == 1 ? 100.0 : -100.0, 0.0, 0.0);
+            scan.NewPatch(unsigned(side), &scanner, nullptr, nullptr);
+            for (int i = 0; i < 2000; ++i) {
+                const GVector3 out = random.Direction();
+                if (Dot(out, GVector3(scanner)) > radius)
+                    scan.AddPoint(GPointDouble() + out * (radius + random.Gaussian(0.02)));
+            }
+        }
+        const Mesh mesh = Mesh3D::Compute({scan}).Output.Mesh;
+        EXPECT_EQ(mesh.Convert().IsClosed(), 1) << seed;
+        EXPECT_GT(mesh.ComputeVolume(), 4000.0) << seed;
+    }
+}
+
+// The surface reaches the wall behind a cupboard over a few doubtful triangles, which may lead to the back of it.
+TEST(Mesh3D, AFurnishedRoomFacesTheCamera) {
+    struct Block {
+        GPointDouble Low, High;
+    };
+    const Block room{{0.0, 0.0, 0.0}, {7.0, 5.0, 2.7}};
+    const std::array furniture = {Block{{1.0, 1.0, 0.0}, {2.8, 1.8, 0.75}}, Block{{5.0, 4.3, 0.0}, {6.5, 4.8, 2.0}},
+                                  Block{{3.5, 2.5, 0.0}, {4.0, 3.0, 0.9}}};
+    // Where a ray enters and leaves a block, in lengths of the ray.
+    const auto cross = [](const Block& block, const GPointDouble& from, const GVector3& ray) {
+        std::array<double, 2> way = {-1e9, 1e9};
+        for (int axis = 0; axis < 3; ++axis) {
+            const double a = (block.Low[axis] - from[axis]) / ray[axis],
+                         b = (block.High[axis] - from[axis]) / ray[axis];
+            way = {std::max(way[0], std::min(a, b)), std::min(way[1], std::max(a, b))};
+        }
+        return way;
+    };
+    const GPointDouble camera(6.5, 0.4, 1.6);
+    const GVector3 ahead = (GPointDouble(3.2, 2.4, 0.8) - camera).Normalized();
+    const GVector3 right = Cross(ahead, GVector3::ZDir).Normalized(), up = Cross(right, ahead);
+    for (const unsigned seed : {3u, 5u, 30u}) {
+        Random random(seed);
+        PointCloud view;
+        view.NewPatch(1, &camera, nullptr, nullptr);
+        for (int i = 0; i < 4000; ++i) {
+            const GVector3 ray =
+                (ahead + random.Number(-0.55, 0.55) * right + random.Number(-0.41, 0.41) * up).Normalized();
+            double range = cross(room, camera, ray)[1];
+            for (const Block& block : furniture)
+                if (const auto [in, out] = cross(block, camera, ray); in < out) range = std::min(range, in);
+            view.AddPoint(camera + ray * (range + random.Gaussian(0.0015 * range * range)));
+        }
+        const Mesh mesh = Mesh3D::Compute({view}).Output.Mesh;
+        double facing = 0.0, away = 0.0;
+        for (const Triangle* t : mesh.GetTriangles())
+            (Dot(t->GetNormal(0), camera - t->Corner(0)) > 0.0 ? facing : away) += t->GetArea();
+        EXPECT_LT(away, 0.1 * facing) << seed;
+    }
+}
+
 TEST(Mesh3D, RefinementPassesScanningDirectionsOn) {
     for (const double unit : {1.0, metres}) {
         const GPointDouble scanner(6.0 * unit, 0.0, 0.0);

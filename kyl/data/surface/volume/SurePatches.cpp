@@ -291,8 +291,10 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
         return m_PatchOf[i] != None && !m_Patches[m_PatchOf[i]].empty() && IsThere(m_Faces[i]);
     });
     if (found == fan.end()) return false;
-    const std::optional<bool> isTurned = FindTurn(v, *found, options);
-    if (!isTurned) return false;
+    const std::optional<bool> isTurnedThere = FindTurn(v, *found, options);
+    if (!isTurnedThere) return false;
+    const double seen = SeenFromFront(m_PatchOf[*found]);
+    const bool isTurned = seen != 0.0 ? seen < 0.0 : *isTurnedThere;
     const std::vector<std::uint32_t> faces = TakeFreeFaces(m_PatchOf[*found]);
     if (faces.empty()) return false;
     const double doneBefore = GetWorkDone(contour.Triangles.size());
@@ -300,7 +302,7 @@ bool SurePatches::Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds
         if (progress) progress->Progress(doneBefore + share * double(faces.size()), General::ProgressMode::Position);
     };
     tell(0.0);  // a stop may wait
-    MakeTriangles(faces, *isTurned, contour);
+    MakeTriangles(faces, isTurned, contour);
     m_PlacedCount += faces.size();
     tell(0.4);
 
@@ -359,7 +361,6 @@ std::optional<bool> SurePatches::FindTurn(const TetraVertex* v, std::uint32_t fa
         };
         for (const std::uint32_t i : fan)
             if (std::ranges::any_of(m_Faces[i].Corners, isTooFar)) return {};
-        if (const double told = SeenFromFront(m_PatchOf[face]); told != 0.0) return told < 0.0;
         const GVector3 front = v->IsScanningDirectionSet() ? v->GetCompressedNormal() : v->AccumulatedNormal;
         return m_IsBack[face] != (Dot(m_Faces[face].Tetrah->GetNormal(int(m_Faces[face].Number)), front) < 0.0);
     }

@@ -30,11 +30,11 @@ public:
     // The gauge may be null. A stop throws E_Escape.
     SurePatches(const GPolyVolum& volume, double maxSquaredLength, General::Thermometer* progress = nullptr);
 
-    // Puts the patch around a vertex on the contour, but for triangles with corners that are there already. If the
-    // vertex itself is there, the triangles around it tell on which side the front is. Else most scanning directions of
-    // the patch do, or without any the vertex's normal, and the fan may be no larger than the options allow. The
-    // vertices along the border become seeds. False when there is no such patch, or it was placed before: then nothing
-    // changes. The progress counts the work done, out of ExpectWork.
+    // Puts the patch around a vertex on the contour, but for triangles with corners that are there already. Most
+    // scanning directions of the patch tell on which side the front is. Without any, the triangles around the vertex do
+    // if it is on the contour, or else its normal. The fan of one that isn't may be no larger than the options allow.
+    // The vertices along the border become seeds. False when there is no such patch, or it was placed before: then
+    // nothing changes. The progress counts the work done, out of ExpectWork.
     bool Place(const TetraVertex* v, GPolyCont& contour, SeedSet& seeds, const ExtractionOptions& options,
                General::ThermProgress* progress = nullptr);
 
@@ -64,7 +64,8 @@ private:
 
     bool IsThere(const Face& face) const;
     double SeenFromFront(std::uint32_t patch) const;  // below 0: from behind; 0: nobody knows
-    // Whether the patch of a face at v is to be turned over before it looks to the front; nothing if that isn't known.
+    // Whether the patch of a face at v is to be turned over before it looks to the front, as far as v can tell. Nothing
+    // if it doesn't fit there.
     std::optional<bool> FindTurn(const TetraVertex* v, std::uint32_t face, const ExtractionOptions& options);
     std::vector<std::uint32_t> TakeFreeFaces(std::uint32_t patch);
     void MakeTriangles(const std::vector<std::uint32_t>& faces, bool isTurned, GPolyCont& contour);
