@@ -9,10 +9,10 @@
 
 #include "kyl/algo/deformation/MeshOffset_internal.h"
 #include "kyl/algo/intersection/IntersectionBetweenMeshes.h"
-#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/query/Pieces_internal.h"
 #include "kyl/data/surface/SubMesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
@@ -202,7 +202,7 @@ GPointDouble DestinationOf(const MeshVertex& v) {
 // its middle again, and none of its triangles turns over; a block may end flat.
 std::ptrdiff_t CountFacing(const Mesh& mesh, double side) {
     constexpr double Flat = 1e-8;  // of the piece's box
-    return std::ranges::count_if(MeshHealing::Details::FindPieces(mesh), [side](const auto& piece) {
+    return std::ranges::count_if(Data::Surface::Details::FindPieces(mesh), [side](const auto& piece) {
         return piece.IsClosed && side * piece.Volume > Flat * std::pow(piece.Box.GetMaxDimension(), 3);
     });
 }
@@ -230,7 +230,7 @@ bool DoCross(const GPolyhedron& offset, const std::vector<Corners>& former, cons
 }
 
 std::ptrdiff_t CountPiecesThatCrossThemselves(const Mesh& mesh, Thermometer* progress) {
-    return std::ranges::count_if(MeshHealing::Details::FindPieces(mesh), [progress](const auto& piece) {
+    return std::ranges::count_if(Data::Surface::Details::FindPieces(mesh), [progress](const auto& piece) {
         return Data::Surface::SubMesh(piece.Triangles).ToMesh().Convert().HasSelfIntersection(nullptr, progress);
     });
 }

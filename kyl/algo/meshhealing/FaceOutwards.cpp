@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/Pieces_internal.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
@@ -22,6 +22,9 @@ namespace {
 
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
+using Data::Surface::Details::FindPieces;
+using Data::Surface::Details::Nesting;
+using Data::Surface::Details::Piece;
 
 // At its end along an axis, or against it with a sign of -1. What is seen from there is the edge that leans back least,
 // and of the triangles at that edge the one that does.

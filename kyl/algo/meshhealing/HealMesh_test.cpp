@@ -13,9 +13,9 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/surface/FloodTriangles.h"
+#include "kyl/data/surface/repair/CrossingPairs_internal.h"
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HardTrials.h"
@@ -30,6 +30,8 @@ namespace {
 
 using namespace Testing;
 using namespace Testing::Shapes;
+using Data::Surface::Details::FindDeepCrossingPairs;
+using Data::Surface::Details::IsTangle;
 using enum Details::HealingStep;
 using Engine = Details::HealMesh;
 using Experimental::HealMesh;
@@ -1401,7 +1403,7 @@ TEST(HealMesh, CutsSheetsWhereTheyCross) {
         auto [output, code] = HealMesh::Compute({&source, 1e-6});
         ASSERT_EQ(code, HealMesh::ExitCode::Success);
         EXPECT_EQ(output.FailedPartCount, 0u);
-        EXPECT_TRUE(Details::FindDeepCrossingPairs(output.Mesh.Convert(), 1e-6, nullptr).empty());
+        EXPECT_TRUE(FindDeepCrossingPairs(output.Mesh.Convert(), 1e-6, nullptr).empty());
         ExpectSound(output.Mesh);
         EXPECT_NEAR(output.Mesh.ComputeSurface(), mesh.ComputeSurface(), 1e-9);
     }
@@ -1440,7 +1442,7 @@ TEST(HealMesh, CutsTheOtherPartsBesideATangle) {
     ASSERT_EQ(code, HealMesh::ExitCode::Success);
     EXPECT_GT(healed.FailedPartCount, 0u);
     const auto isBeside = [&](std::uint32_t t) { return healed.Mesh.GetTriangle(t).Corner(0).x > 5.0; };
-    for (const auto& [first, second] : Details::FindDeepCrossingPairs(healed.Mesh.Convert(), 1e-5, nullptr))
+    for (const auto& [first, second] : FindDeepCrossingPairs(healed.Mesh.Convert(), 1e-5, nullptr))
         EXPECT_FALSE(isBeside(first) && isBeside(second));
 }
 
@@ -1451,8 +1453,8 @@ TEST(HealMesh, HundredsOfTrianglesOnEachOtherInAPlaneAreATangle) {
         for (int k = 0; k < 3; ++k) heap.points.emplace_back(random.Number(), random.Number(), 0.0);
         heap.triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
     }
-    EXPECT_TRUE(Details::IsTangle(FromArrays(heap.points, heap.triangles)));
-    EXPECT_FALSE(Details::IsTangle(Together(Sheet(30, 30), Sheet(30, 30))));
+    EXPECT_TRUE(IsTangle(FromArrays(heap.points, heap.triangles)));
+    EXPECT_FALSE(IsTangle(Together(Sheet(30, 30), Sheet(30, 30))));
 }
 
 // Each sliver lies on hundreds, but these lie side by side.
@@ -1465,7 +1467,7 @@ TEST(HealMesh, DiscsThatLieOnEachOtherAreNoTangle) {
         disc.triangles.push_back({0, 1 + i, 1 + (i + 1) % Count});
     }
     const GPolyhedron slivers = FromArrays(disc.points, disc.triangles);
-    EXPECT_FALSE(Details::IsTangle(Together(slivers, Moved(slivers, {0.7, 0.3, 0.0}))));
+    EXPECT_FALSE(IsTangle(Together(slivers, Moved(slivers, {0.7, 0.3, 0.0}))));
 }
 
 TEST(HealMesh, WallsThatAllCrossTheGroundAreNoTangle) {
@@ -1477,7 +1479,7 @@ TEST(HealMesh, WallsThatAllCrossTheGroundAreNoTangle) {
         town.points.insert(town.points.end(), {{x, y, -0.5}, {x + 0.5, y, -0.5}, {x, y, 0.5}});
         town.triangles.push_back({first, first + 1, first + 2});
     }
-    EXPECT_FALSE(Details::IsTangle(FromArrays(town.points, town.triangles)));
+    EXPECT_FALSE(IsTangle(FromArrays(town.points, town.triangles)));
 }
 
 // A spike that runs through the other side, and a solid that overlaps.

@@ -18,6 +18,8 @@ constexpr double ContactTolerance = 1e-6;  // whatever that of the healing is: w
 // Files round large meshes by more than that, and what only they set apart is in contact.
 double ContactToleranceFor(const Mesh& mesh, double most = HUGE_VAL);
 
+inline bool IsLength(double tolerance) { return std::isfinite(tolerance) && tolerance >= 0.0; }
+
 // The tolerance, or the rounding error of points computed in the mesh if that is larger.
 double RaiseToRounding(double tolerance, const Mesh& mesh);
 

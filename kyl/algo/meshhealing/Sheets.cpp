@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MendFolds_internal.h"
@@ -17,6 +16,7 @@
 #include "kyl/algo/meshhealing/TrianglesSplit.h"
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/surface/GPolyhedron2.h"
+#include "kyl/data/surface/repair/CrossingPairs_internal.h"
 #include "kyl/data/surface/repair/SeparateFans_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
@@ -27,6 +27,8 @@ namespace kyl::Algo::MeshHealing::Details {
 using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::Details::FanOf;
+using Data::Surface::Details::FindDeepCrossingPairs;
+using Data::Surface::Details::IsTangle;
 using Data::Surface::Details::SeparateFans;
 
 namespace {

@@ -23,7 +23,6 @@
 #include "kyl/algo/meshhealing/Caps_internal.h"
 #include "kyl/algo/meshhealing/FaceOutwards_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
-#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/algo/meshhealing/TouchingSolids_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
@@ -31,6 +30,7 @@
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/query/Pieces_internal.h"
 #include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/PlaceHash_internal.h"
@@ -42,6 +42,9 @@ using Collection::DisjointSets;
 using Data::Primitive::CornersOf;
 using Data::Surface::Details::AreApart;
 using Data::Surface::Details::DoCrossDeeply;
+using Data::Surface::Details::FindPieces;
+using Data::Surface::Details::Nesting;
+using Data::Surface::Details::Piece;
 using Data::Surface::Details::SliverTree;
 using Indices = std::vector<unsigned>;
 
@@ -166,7 +169,7 @@ struct Sides {
     Indices WithoutWalls;  // the single ones, and the fronts of all sheets that can't be walls
 };
 
-Sides FindSides(const Mesh& mesh, double tolerance) {
+Sides FindTwoSidedSheets(const Mesh& mesh, double tolerance) {
     const EdgeTable edges(mesh);
     const Places places = FindPlaces(mesh, edges, tolerance);
     const auto isSingle = [&](const EdgeTable::Side& side) { return places.Layers[side.Owner] == Layer::Single; };
@@ -428,7 +431,7 @@ std::vector<double> FindVolumesAround(const std::vector<Sheet>& sheets, const Me
 Mesh WithOneSide(const Mesh& mesh, double tolerance) {
     Mesh even = mesh.Clone();
     const Mesh& source = TurnUnevenOnes(even) ? even : mesh;
-    const Sides sides = FindSides(source, tolerance);
+    const Sides sides = FindTwoSidedSheets(source, tolerance);
     if (sides.WithoutWalls.size() == sides.Single.size()) return source;
     const std::vector<double> volumes = FindVolumesAround(sides.Sheets, PartOf(source, sides.WithoutWalls), tolerance);
     Indices kept = sides.Single;
@@ -452,7 +455,7 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     Data::Surface::Details::RemoveRepeatedTriangles(once.Convert());
     bool isContradictory = Data::Surface::HasLinkRunningOneWay(once.Convert()) || &single.Convert() != &mesh.Convert();
 
-    const Sides sides = FindSides(once, tolerance);
+    const Sides sides = FindTwoSidedSheets(once, tolerance);
     advance(1.0);
     Mesh capped = PartOf(once, sides.WithoutWalls);
     TurnUnevenOnes(capped);  // as they show without the walls

@@ -10,7 +10,6 @@
 
 #include "kyl/algo/fusion/MergeMeshes.h"
 #include "kyl/algo/meshhealing/ComputeSelfIntersections.h"
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/HealingLabels.h"
 #include "kyl/algo/meshhealing/MeshAlignNormals.h"
@@ -27,10 +26,12 @@
 #include "kyl/algo/reconstruction/hole/MeshHole_Helpers.h"
 #include "kyl/algo/segmentation/mesh/ExplodeMeshByExtraData.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/CrossingPairs_internal.h"
 #include "kyl/foundation/Algorithm.h"
 
 namespace kyl::Algo::MeshHealing::Details {
 
+using Data::Surface::Details::IsTangle;
 using Fusion::MergeMeshes;
 using MeshRepair::Details::MergeDoubleVertices;
 using Polish::RemeshWithoutCloud;

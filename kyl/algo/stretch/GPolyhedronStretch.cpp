@@ -11,7 +11,6 @@
 #include <utility>
 #include <variant>
 
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/polish/smoothing/OldMeshSmoothing_internal.h"
 #include "kyl/algo/segmentation/mesh/MeshExplode.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
@@ -25,6 +24,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
+#include "kyl/data/surface/repair/CrossingPairs_internal.h"
 #include "kyl/data/surface/repair/HarmJudge_internal.h"
 #include "kyl/data/surface/ScratchOf.h"
 #include "kyl/math/Matrix3x3.h"
@@ -226,7 +226,7 @@ int StretchPoly(GPolyhedron& mesh, bool keepNewVertices, double foldCosine, Ther
     constexpr double Reach = 4.0;  // mean edges
     StopGauge onlyForStop(progress);
     const auto countCrossings = [&](GPolyhedron& of) {
-        return Algo::MeshHealing::Details::FindCrossingPairs(of, &onlyForStop).size();
+        return Data::Surface::Details::FindCrossingPairs(of, &onlyForStop).size();
     };
     const Details::HarmJudge judge(mesh, Reach * mesh.AverageEdgeLength(true));
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);  // splits don't keep it in step

@@ -8,7 +8,6 @@
 #include <type_traits>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -17,6 +16,7 @@
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/primitive/TriangleSearch.h"
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/data/surface/repair/TakeBackCrossings_internal.h"
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/math/geometry/MortonCode_internal.h"
 #include "kyl/platform/Progress.h"
@@ -530,7 +530,7 @@ void MoveWithoutCrossings(GPolyhedron& mesh, const std::function<void()>& move, 
     for (const MeshVertex* const v : mesh.Vertices) places.push_back(v->Position);
     move();
     StopGauge onlyForStop(progress);
-    MeshHealing::Details::TakeBackCrossings(mesh, places, &onlyForStop);
+    Data::Surface::Details::TakeBackCrossings(mesh, places, &onlyForStop);
 }
 
 void RegenCloud(MeshCore& mesh, const Records& records, GCloud& cloud, bool keepBorder, double& noiseSum,

@@ -5,7 +5,6 @@
 #include <numbers>
 
 #include "kyl/algo/deformation/refine/RefinePasses_internal.h"
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/algo/polish/smoothing/EdgeSplitter_internal.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/surface/edit/EdgeRemeshing_internal.h"
@@ -13,6 +12,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
+#include "kyl/data/surface/repair/TakeBackCrossings_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/Matrix3x3.h"
 
@@ -81,7 +81,7 @@ void FlattenCrossingCurves(GPolyhedron& mesh, const Records& records, const Edge
     onEdges = onCurves;
     for (const EdgeSplitter::Origin& origin : splitter.GetOrigins())
         onEdges[origin.New->TableIndex] = origin.GetPlace();
-    MeshHealing::Details::TakeBackCrossings(mesh, onEdges, progress);
+    Data::Surface::Details::TakeBackCrossings(mesh, onEdges, progress);
     ForEach(mesh.Triangles, [&](const Triangle& t) {
         TriangleRecord* const record = records.Of(t);
         if (!record ||

@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "kyl/algo/deformation/remesh/Remesh_internal.h"
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/repair/TakeBackCrossings_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/partition/KnownPlaces_internal.h"
@@ -211,7 +211,7 @@ ExitCode RunWithoutNormals(const Input& iParam, Mesh& mesh) {
     }
     TakeBackFolds(mesh, before);
     if (iParam.AvoidCrossings)  // sheets touch along sharp edges
-        MeshHealing::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next(), iParam.UseSharpEdges);
+        Data::Surface::Details::TakeBackCrossings(CoreOf(mesh), before, stages.Next(), iParam.UseSharpEdges);
     return isReferenceEmpty ? ExitCode::EmptyReferenceMesh : ExitCode::Success;
 }
 

@@ -128,7 +128,7 @@ using PiecesOfCloud = Algo::Segmentation::CloudExplode::Output;
 
 // Across two spacings, a sheet hangs together. But the lines of a scanner may lie much farther apart than the points on
 // them: then all lines are small pieces, or some of them.
-static PiecesOfCloud FindPieces(const PointCloud& cloud, std::uint32_t least) {
+static PiecesOfCloud FindPiecesOfCloud(const PointCloud& cloud, std::uint32_t least) {
     constexpr double NearlyAll = 0.8;  // of the points
     const double spacing = Algo::CloudToolbox::ComputeMeanDistance(cloud);
     const auto piecesWithin = [&](double reach) {
@@ -150,7 +150,7 @@ PointCloud WithoutSmallPieces(const PointCloud& cloud, double leastShare,
                               const std::function<double(const GPointDouble&)>& columnOf) {
     constexpr double Fewest = 3.0;
     const PiecesOfCloud parts =
-        FindPieces(cloud, std::uint32_t(std::max(leastShare * double(cloud.GetPointCount()), Fewest)));
+        FindPiecesOfCloud(cloud, std::uint32_t(std::max(leastShare * double(cloud.GetPointCount()), Fewest)));
     PointCloud kept;
     std::set<double> columns;
     for (const PointCloud& part : parts.Clouds) {

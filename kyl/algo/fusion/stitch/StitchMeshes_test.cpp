@@ -14,12 +14,12 @@
 #include <vector>
 
 #include "kyl/algo/boolean/MeshBoolean.h"
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
 #include "kyl/algo/meshrepair/MergeDoubleVertices.h"
 #include "kyl/algo/segmentation/mesh/MeshSeparateWithBoundingBox.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/CrossingPairs_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HardTrials.h"
@@ -733,7 +733,7 @@ TEST(StitchMeshes, AFanLeavesOtherPlacesOfTheSeamAlone) {
         part = WithFan(part, {-4.95, 2.13, 4.82}, 130);
         Mesh other = scan({-1.0, -0.3, 0.25});
         EXPECT_NE(Stitch(part, other, Options(8, 10.0 / cells)), ExitCode::SurfaceTwisted);
-        EXPECT_TRUE(MeshHealing::Details::FindCrossingPairs(part.Convert(), nullptr).empty());
+        EXPECT_TRUE(Data::Surface::Details::FindCrossingPairs(part.Convert(), nullptr).empty());
     }
 }
 

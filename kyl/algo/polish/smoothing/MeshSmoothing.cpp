@@ -7,7 +7,6 @@
 #include <cmath>
 
 #include "kyl/algo/deformation/reduction/MeshQuickReduce.h"
-#include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
 #include "kyl/algo/polish/ForEachRecord_internal.h"
 #include "kyl/algo/polish/reorganize/EdgeMarks_internal.h"
 #include "kyl/algo/polish/smoothing/iS3_SmoothInfoVrtx_internal.h"
@@ -19,6 +18,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/OptimStruct_internal.h"
+#include "kyl/data/surface/repair/TakeBackDepartures_internal.h"
 #include "kyl/data/surface/WorkOnMesh_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -299,9 +299,9 @@ bool SmoothSoundly(Mesh& mesh, const Input& in, const Mesh& reference) {
     ThrowIfStopped(in.Thermo);
     Thermometer* const progress = stages.Next();
     if (HasReach(in))
-        MeshHealing::Details::TakeBackDepartures(mesh.Convert(), wayBack.GetPlaces(), reference,
-                                                 /*isFormerMesh=*/!in.OriginalMesh, SlackOfTriangles * in.MaxDistance,
-                                                 progress);
+        Data::Surface::Details::TakeBackDepartures(mesh.Convert(), wayBack.GetPlaces(), reference,
+                                                   /*isFormerMesh=*/!in.OriginalMesh, SlackOfTriangles * in.MaxDistance,
+                                                   progress);
     return wayBack.TakeBackHarm(progress);
 }
 

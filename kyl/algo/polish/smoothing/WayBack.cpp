@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
 #include "kyl/data/surface/repair/ClearSurface_internal.h"
+#include "kyl/data/surface/repair/TakeBackCrossings_internal.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Polish {
@@ -33,7 +33,7 @@ void WayBack::Add(const std::vector<EdgeSplitter::Origin>& newVertices) {
 }
 
 bool WayBack::TakeBackHarm(Thermometer* progress) {
-    if (MeshHealing::Details::TakeBackCrossings(m_Mesh, m_Places, progress) || !m_Judge) return true;
+    if (Data::Surface::Details::TakeBackCrossings(m_Mesh, m_Places, progress) || !m_Judge) return true;
     double square = 0.0;  // faults that were there before have moved with the surface
     for (const MeshVertex* const v : m_Mesh.Vertices)
         square = std::max(square, (v->Position - m_Places[v->TableIndex]).SquareLength());

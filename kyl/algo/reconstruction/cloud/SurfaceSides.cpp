@@ -298,7 +298,7 @@ void DirectOutwards(GPolyVolum& volume, const std::vector<bool>& isInside) {
 
 // Triangles that hang together by links along which areLinked(from, to) holds.
 template <class AreLinked>
-std::vector<std::vector<const GContTri*>> FindPieces(const GPolyCont& contour, const AreLinked& areLinked) {
+std::vector<std::vector<const GContTri*>> FindLinkedPieces(const GPolyCont& contour, const AreLinked& areLinked) {
     std::vector<std::vector<const GContTri*>> pieces;
     std::vector<bool> isKnown(contour.Triangles.size());
     for (const GContTri* const first : contour.Triangles) {
@@ -369,7 +369,7 @@ private:
 GVector3 FindFrontOfLayer(const GPolyCont& contour) {
     constexpr double fewestTurned = 0.001;  // of the area, in single triangles
     constexpr int steps = 5;                // of the mean normal
-    const auto pieces = FindPieces(contour, [](const GContTri*, const GContTri*) { return true; });
+    const auto pieces = FindLinkedPieces(contour, [](const GContTri*, const GContTri*) { return true; });
     assert(!pieces.empty());
     GVector3 front;
     for (const GContTri* const t : *std::ranges::max_element(pieces, {}, &std::vector<const GContTri*>::size))
@@ -388,7 +388,7 @@ GVector3 FindFrontOfLayer(const GPolyCont& contour) {
     const auto areaOf = [&](const GContTri* t) { return Dot(AreaVectorOf(*t), front); };  // below 0: it faces away
     const auto faceAway = [&](const GContTri* a, const GContTri* b) { return areaOf(a) < 0.0 && areaOf(b) < 0.0; };
     double seen = 0.0, turned = 0.0;
-    for (const auto& piece : FindPieces(contour, faceAway)) {
+    for (const auto& piece : FindLinkedPieces(contour, faceAway)) {
         double area = 0.0, alone = 0.0;
         for (const GContTri* const t : piece) {
             area += std::abs(areaOf(t));

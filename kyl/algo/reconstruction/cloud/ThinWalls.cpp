@@ -204,7 +204,8 @@ bool AreThereWalls(const Points& points, const Search& search, const Kind& kind,
 }
 
 // For each point in a wall, the direction away from the other side; for others, and those that are no numbers, null.
-std::vector<GVector3> FindSides(const Points& points, const Search& search, const Kind& kind, Thermometer* progress) {
+std::vector<GVector3> FindWaysOutOfWalls(const Points& points, const Search& search, const Kind& kind,
+                                         Thermometer* progress) {
     constexpr double leastShare = 0.4;  // of the neighbours in clear walls
     // How far a point may lie from a side that it learns: over the thickness, and in standard deviations of the noise.
     constexpr double tolerance = 0.35, mostDeviations = 3.0;
@@ -263,7 +264,7 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindThinWalls(const GPolyVolum& v
     if (!AreThereWalls(places, search, kind, VeryClear, onlyForStop)) return {};
     kind.LeastThickness = findThinnest();
     if (kind.LeastThickness > 0.0 && !AreThereWalls(places, search, kind, VeryClear, onlyForStop)) return {};
-    return PairUp(volume, FindSides(places, search, kind, startGauge()));
+    return PairUp(volume, FindWaysOutOfWalls(places, search, kind, startGauge()));
 }
 
 std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& points, double noise,
@@ -275,7 +276,7 @@ std::vector<GVector3> FindSidesOfNoisyWalls(const std::vector<GPointDouble>& poi
     const Search search(points, kind);
     ProgressStages stages(progress, {1, 20});
     if (!AreThereWalls(points, search, kind, veryClear, stages.Next())) return {};
-    return FindSides(points, search, kind, stages.Next());
+    return FindWaysOutOfWalls(points, search, kind, stages.Next());
 }
 
 }  // namespace kyl::Algo::Reconstruction

@@ -151,7 +151,7 @@ struct Pieces {
     std::uint32_t Of(const Triangle& t) const { return First + OfTriangle[t.TableIndex]; }
 };
 
-Pieces FindPieces(const MeshCore& mesh) {
+Pieces NumberPieces(const MeshCore& mesh) {
     Pieces pieces{std::vector<std::uint32_t>(mesh.Triangles.size()), {}};
     std::vector<bool> isReached(mesh.Triangles.size());
     for (Triangle* const seed : mesh.Triangles) {
@@ -191,7 +191,7 @@ std::vector<bool> ChooseTurns(std::vector<Agreement> agreements, const std::vect
 
 void OrientAlike(const Overlaps& overlaps, std::vector<Mesh>& meshes) {
     std::vector<Pieces> pieces(meshes.size());
-    ForEachMesh(meshes, [&](std::size_t i) { pieces[i] = FindPieces(CoreOf(meshes[i])); });
+    ForEachMesh(meshes, [&](std::size_t i) { pieces[i] = NumberPieces(CoreOf(meshes[i])); });
     std::vector<std::int64_t> sizes;
     for (Pieces& ofMesh : pieces) {
         ofMesh.First = std::uint32_t(sizes.size());

@@ -90,7 +90,7 @@ public:
     }
 
     void CarryTextureCoordinates() const {
-        const std::vector<std::uint32_t> pieces = FindPieces();
+        const std::vector<std::uint32_t> pieces = FindTexturePieces();
         std::vector<Place> places;
         std::map<std::pair<std::uint32_t, const MeshVertex*>, std::uint32_t> indices;  // by piece and vertex
         const auto indexOf = [&](std::uint32_t piece, const MeshVertex* v) {
@@ -145,7 +145,7 @@ private:
     };
 
     // For each edge of the rim, the piece of the texture that ends there.
-    std::vector<std::uint32_t> FindPieces() const {
+    std::vector<std::uint32_t> FindTexturePieces() const {
         constexpr double SeamWidth = 1e-5;  // far less than a pixel
         Collection::DisjointSets sets(std::uint32_t(m_Rim.size()));
         std::unordered_map<const MeshVertex*, std::vector<std::pair<std::uint32_t, int>>> edgesAt;

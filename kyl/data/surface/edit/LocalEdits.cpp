@@ -303,7 +303,7 @@ bool HasTexture(std::span<Triangle* const> triangles) {
 
 // Numbers the pieces of the texture: triangles that hang together by edges that are no seams. One that is listed twice
 // has the same number both times.
-std::vector<int> FindPieces(std::span<Triangle* const> triangles) {
+std::vector<int> NumberTexturePieces(std::span<Triangle* const> triangles) {
     std::vector<std::pair<const Triangle*, std::size_t>> places;  // by address, only to look them up
     for (std::size_t i = 0; i < triangles.size(); ++i) places.emplace_back(triangles[i], i);
     std::ranges::sort(places);
@@ -389,7 +389,7 @@ RegionHeritage::RegionHeritage(std::span<Triangle* const> old) {
     if (std::ranges::none_of(old, [](const Triangle* t) { return CarriesAnything(*t); })) return;
     m_Old.assign(old.begin(), old.end());
     m_Corners = FindSeamlessCorners(old);
-    if (m_Corners.empty() && HasTexture(old)) m_Pieces = FindPieces(old);
+    if (m_Corners.empty() && HasTexture(old)) m_Pieces = NumberTexturePieces(old);
     m_AreAlike = !m_Corners.empty() && std::ranges::all_of(old, [](const Triangle* t) {
         return !ExtraData::PrimitiveExtraData::GetNext(*t->ExtraData.GetFirst());
     });
@@ -449,7 +449,7 @@ void MoveTextureCorners(std::span<Triangle* const> around, const MeshVertex& v, 
                         const GPointDouble& place) {
     if (!HasTexture(around)) return;
     const bool isWhole = IsSeamlessAt(around, &v) && (!neighbour || IsSeamlessAt(around, neighbour));  // mostly
-    const std::vector<int> pieces = isWhole ? std::vector<int>(around.size()) : FindPieces(around);
+    const std::vector<int> pieces = isWhole ? std::vector<int>(around.size()) : NumberTexturePieces(around);
     const bool isNeighbors = neighbour && (neighbour->Position - place).SquareLength() == 0.0;
     std::vector<Point2D> atPlace;
     for (int piece = 0; piece <= std::ranges::max(pieces); ++piece) {

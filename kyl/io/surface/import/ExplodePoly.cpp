@@ -24,7 +24,7 @@ struct Pieces {
 
 // Union-find rather than a flood: it goes through the triangles in the order of memory, and on all cores. Pieces are
 // numbered in the order of their first triangles.
-Pieces FindPieces(const GPolyhedron& mesh) {
+Pieces NumberPieces(const GPolyhedron& mesh) {
     using namespace Multithread::TBBHelper;
     Collection::DisjointSets sets(mesh.Triangles.size());
     ParallelForEach(MakeBlockedRange(mesh.Triangles), [&](const Triangle* t) {
@@ -62,7 +62,7 @@ std::unique_ptr<GPolyhedron::MeshTable> ExplodePoly(GPolyhedron& mesh) {
     if (mesh.Triangles.empty()) return nullptr;
     mesh.OptimStruct(GPolyhedron::Operation::Delete, GPolyhedron::WaitMode::Wait);
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
-    const Pieces pieces = FindPieces(mesh);
+    const Pieces pieces = NumberPieces(mesh);
     auto table = std::make_unique<GPolyhedron::MeshTable>();
     if (pieces.Counts.size() == 1) {
         table->Add(new GPolyhedron(std::move(mesh)));

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "kyl/algo/deformation/reduction/ReduceDeviation.h"
-#include "kyl/algo/meshhealing/Pieces_internal.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/query/Pieces_internal.h"
 #include "kyl/data/surface/SmallMesh_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/foundation/Exceptions.h"
@@ -81,7 +81,7 @@ void Orient(GPolyhedron& mesh, bool isFromFile) {
     GPolyhedron2::CheckInvertPolyTri(mesh);
     if (!isFromFile) return;
 
-    using namespace Algo::MeshHealing::Details;
+    using namespace Details;
     const std::vector<Piece> pieces = FindPieces(Mesh(&mesh, Conversion::DontTakeOwnership()));
     const Nesting nesting(pieces);
     std::vector<std::uint32_t> outer, inner;

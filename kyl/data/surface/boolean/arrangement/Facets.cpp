@@ -69,9 +69,9 @@ std::optional<Contact> FindContact(const Face& x, const Face& y, PlaceTable& pla
         return count > 0 && std::abs(sum) == count;
     };
     if (IsParted(x, y) || IsParted(y, x)) return {};  // most lie side by side in the surface
-    const std::array<int, 3> sidesX = FindSides(x, y);
+    const std::array<int, 3> sidesX = FindSidesOfCorners(x, y);
     if (isOneSided(sidesX, x, y)) return {};
-    const std::array<int, 3> sidesY = FindSides(y, x);
+    const std::array<int, 3> sidesY = FindSidesOfCorners(y, x);
     if (isOneSided(sidesY, y, x)) return {};
     Contact contact;
     contact.IsOverlap = sidesX == std::array<int, 3>{} && !IsApart(x, y) && !IsApart(y, x);

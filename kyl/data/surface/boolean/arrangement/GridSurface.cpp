@@ -31,7 +31,7 @@ bool Face::Contains(Vertex placeInPlane) const {
     return true;
 }
 
-std::array<int, 3> FindSides(const Face& of, const Face& at) {
+std::array<int, 3> FindSidesOfCorners(const Face& of, const Face& at) {
     const Sides ofPlane(*at.At[0], *at.At[1], *at.At[2]);
     std::array<int, 3> sides{};
     for (int k = 0; k < 3; ++k)

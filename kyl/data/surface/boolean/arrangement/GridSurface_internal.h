@@ -29,7 +29,7 @@ struct Face {
 };
 
 // The sides of a triangle on which the corners of another one lie.
-std::array<int, 3> FindSides(const Face& of, const Face& at);
+std::array<int, 3> FindSidesOfCorners(const Face& of, const Face& at);
 
 // The grid has 2^60 steps for the largest coordinate: far more than doubles tell apart there.
 struct GridSurface {

@@ -61,7 +61,7 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
             const double heightX = greatestHeight(x, y, other), heightY = greatestHeight(y, x, normal);
             const double height = std::min(heightX, heightY);
             if (height > tolerance || isBeside(x, normal, y) || isBeside(y, other, x)) continue;
-            if (FindSides(solids.Faces[first], solids.Faces[second]) == std::array<int, 3>{}) continue;
+            if (FindSidesOfCorners(solids.Faces[first], solids.Faces[second]) == std::array<int, 3>{}) continue;
             if (std::min(widthOf(x), widthOf(y)) < LeastWidth * tolerance) continue;
             if (areBoth && solids.IsOfB(second))
                 found[part].push_back({first, second, normal, height});

@@ -5,7 +5,7 @@
 
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 // For a mesh whose vertices have moved, from these places by their table indices. Where triangles cross that didn't
 // before, or neighbours lie on each other, moves vertices back, at first halfway, until none do; and where that would
@@ -16,4 +16,4 @@ namespace kyl::Algo::MeshHealing::Details {
 bool TakeBackCrossings(GPolyhedron& mesh, const std::vector<GPointDouble>& formerPlaces, Thermometer* progress,
                        bool haveCutsStayed = false);
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

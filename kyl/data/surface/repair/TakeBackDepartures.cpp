@@ -2,7 +2,7 @@
 // other, both ways, where the corners have moved little, or only within the planes of their former triangles: they
 // slid. That tells for most triangles. On the others, places are measured; also where a corner has slid off a tip that
 // is hardly larger than the distance.
-#include "kyl/algo/meshhealing/TakeBackDepartures_internal.h"
+#include "kyl/data/surface/repair/TakeBackDepartures_internal.h"
 
 #include <algorithm>
 #include <array>
@@ -13,23 +13,23 @@
 #include <unordered_map>
 #include <utility>
 
-#include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/primitive/TriangleFanCursor.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/data/surface/MeshEdit.h"
 #include "kyl/data/surface/query/ProjectPointOnMesh.h"
+#include "kyl/data/surface/repair/Retreat_internal.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/partition/triangle/SliverTree_internal.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
-using Data::Primitive::NextCorner;
 using Multithread::Indices;
 using Multithread::TBBHelper::ParallelForEach;
+using Primitive::NextCorner;
 using Places = std::vector<GPointDouble>;
 
 namespace {
@@ -40,7 +40,7 @@ constexpr int Divisions = 4;  // of the edges, for the places that are measured
 // the one that is wanted is mostly close by.
 template <class Visit>
 void WalkBothWays(const Triangle& t, const MeshVertex* v, const Visit& visit) {
-    Data::Primitive::TriangleFanCursor ahead(&t, v), behind = ahead;
+    Primitive::TriangleFanCursor ahead(&t, v), behind = ahead;
     while (ahead.IsInside() || behind.IsInside()) {
         if (ahead.IsInside()) ahead.Forward();
         if (ahead.IsInside() && ahead.GetTriangle() == behind.GetTriangle()) return;
@@ -86,7 +86,7 @@ private:
             return std::ranges::binary_search(Triangles, t.TableIndex, {}, &Triangle::TableIndex);
         }
         static Partition::Cell<3> RoomOf(const std::vector<Triangle*>& triangles) {
-            Data::Primitive::GBBox box;
+            Primitive::GBBox box;
             for (const Triangle* const t : triangles)
                 for (int k = 0; k < 3; ++k) box.Update(t->Corner(k));
             return {box.GetCenter(), 0.26 * box.GetMaxDimension()};  // a little larger
@@ -210,7 +210,7 @@ private:
         return m_Search->GetTriangle(p, m_Distance * m_Distance, where, square, m_Distance, nullptr, 0.0) != nullptr;
     }
     double DistanceToSurface(const GPointDouble& p) const {
-        using Projection::ProjectPointOnMesh;
+        using Algo::Projection::ProjectPointOnMesh;
         const auto [foot, code] = ProjectPointOnMesh::Compute({.Mesh = m_Surface, .PointToProject = p});
         return code == ProjectPointOnMesh::ExitCode::Success ? (foot.ProjectedPoint - p).Length() : 0.0;
     }
@@ -235,7 +235,7 @@ private:
     const MeshCore& m_Mesh;
     const Places& m_Former;
     const Mesh& m_Surface;
-    Data::Primitive::TriangleSearchOctree* const m_Search;
+    Primitive::TriangleSearchOctree* const m_Search;
     const bool m_IsFormerMesh;
     const double m_Distance;
     mutable LargeFans m_LargeFans;
@@ -249,7 +249,7 @@ void TakeBackDepartures(MeshCore& mesh, const Places& formerPlaces, const Mesh& 
     std::vector<char> suspects = departures.FindSuspects();
     std::vector<std::uint32_t> departed = departures.Find(suspects);
     if (departed.empty()) return;
-    const Data::Surface::MeshEdit edit(mesh);
+    const MeshEdit edit(mesh);
     Retreat retreat(mesh, formerPlaces, /*leastShare=*/1.0 / 32.0);
     for (; !departed.empty(); departed = departures.Find(suspects)) {
         ThrowIfStopped(progress);
@@ -269,4 +269,4 @@ void TakeBackDepartures(MeshCore& mesh, const Places& formerPlaces, const Mesh& 
     mesh.UpdateCompressedNormal(MeshCore::NormalUpdate::MissingVertices);
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -1,4 +1,4 @@
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/data/surface/repair/CrossingPairs_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/Shapes.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 namespace {
 
 using namespace Testing;
@@ -46,4 +46,4 @@ TEST(CrossingPairs, ThoseOfSomeTrianglesAreAsInAWholeSearch) {
 }
 
 }  // namespace
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

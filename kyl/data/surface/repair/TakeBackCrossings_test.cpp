@@ -1,4 +1,4 @@
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
+#include "kyl/data/surface/repair/TakeBackCrossings_internal.h"
 
 #include <gtest/gtest.h>
 
@@ -10,11 +10,9 @@
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
 #include "kyl/testing/Shapes.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 namespace {
 
-using Data::Surface::Details::AreFolded;
-using Data::Surface::Details::FindFoldedPairs;
 using namespace Testing;
 
 // The last cell comes to lie on the one before it, though no triangle crosses another.
@@ -103,4 +101,4 @@ TEST(TakeBackCrossings, MovesNoEndOfANotchOverWhatStandsInIt) {
 }
 
 }  // namespace
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

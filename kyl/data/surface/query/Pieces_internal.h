@@ -10,7 +10,7 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 struct Piece {
     std::vector<Triangle*> Triangles;
@@ -42,4 +42,4 @@ private:
     std::unique_ptr<Trees> m_Trees;
 };
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

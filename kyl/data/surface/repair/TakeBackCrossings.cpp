@@ -4,29 +4,27 @@
 //
 // The search for crossings also gives triangles that only touch, as sheets do that were cut along their crossing. That
 // is no excuse for coming to cross, or to lie on each other.
-#include "kyl/algo/meshhealing/TakeBackCrossings_internal.h"
+#include "kyl/data/surface/repair/TakeBackCrossings_internal.h"
 
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
 #include <utility>
 
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
-#include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshEdit.h"
+#include "kyl/data/surface/repair/CrossingPairs_internal.h"
 #include "kyl/data/surface/repair/FoldedPairs_internal.h"
+#include "kyl/data/surface/repair/Retreat_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/Scope.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
-using Data::Primitive::NextCorner;
-using Data::Surface::MeshEdit;
-using Data::Surface::Details::FindFoldedPairs;
+using Primitive::NextCorner;
 using Places = std::vector<GPointDouble>;
 
 namespace {
@@ -63,7 +61,7 @@ public:
         return false;
     }
     bool WereFolded(const Triangle& a, const Triangle& b) const {
-        return Data::Surface::Details::LieOnEachOther(FormerNormal(a), FormerNormal(b));
+        return LieOnEachOther(FormerNormal(a), FormerNormal(b));
     }
 
 private:
@@ -136,8 +134,7 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
 
     const auto isDeep = [&, depth = Rounding * mesh.GetMaxDimension()](const Pairs::value_type& pair) {
         const Triangle &a = *mesh.Triangles[pair.first], &b = *mesh.Triangles[pair.second];
-        return Data::Surface::Details::DoCrossDeeply(CornersOf(a), CornersOf(b), depth) ||
-               Data::Surface::Details::AreFolded(a, b);
+        return DoCrossDeeply(CornersOf(a), CornersOf(b), depth) || AreFolded(a, b);
     };
     Places former = formerPlaces;
     const auto exchange = [&] {
@@ -202,4 +199,4 @@ bool TakeBackCrossings(GPolyhedron& mesh, const Places& formerPlaces, Thermomete
     return false;
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -1,4 +1,4 @@
-#include "kyl/algo/meshhealing/CrossingPairs_internal.h"
+#include "kyl/data/surface/repair/CrossingPairs_internal.h"
 
 #include <algorithm>
 #include <deque>
@@ -18,12 +18,8 @@
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Progress.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
-using Data::Surface::MeshEdit;
-using Data::Surface::Details::DoCrossDeeply;
-using Data::Surface::Details::IsSurelyClear;
-using Data::Surface::Details::TriangleWithNormal;
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 namespace {
@@ -31,7 +27,7 @@ namespace {
 Pairs FindPairs(const MeshCore& mesh, Thermometer* progress) {
     std::vector<std::uint32_t> all(mesh.Triangles.size());
     std::iota(all.begin(), all.end(), 0u);
-    return Data::Surface::Details::FindCrossingsOfMarked(mesh, all, std::vector<char>(all.size(), true), progress);
+    return FindCrossingsOfMarked(mesh, all, std::vector<char>(all.size(), true), progress);
 }
 
 void KeepDeepPairs(const MeshCore& mesh, double depth, Pairs& pairs) {
@@ -55,7 +51,7 @@ bool DoOverlap(const TriangleWithNormal& a, const TriangleWithNormal& b, double 
     return true;
 }
 
-using Wanted = Data::Surface::Details::SliverTree::Wanted;  // Near: also those that overlap in one plane
+using Wanted = SliverTree::Wanted;  // Near: also those that overlap in one plane
 
 // How many triangles cut one. Those that overlap it in its plane, but not each other, part it into strips, as the
 // slivers of a disc do that lies on another one: such cuts don't meet.
@@ -89,15 +85,15 @@ void SampleCrossings(const MeshCore& mesh, Wanted wanted, std::uint32_t step, co
                      const Thermometer* onlyForStop, const Visit& visit) {
     const auto cornersOf = [&mesh](std::uint32_t i) { return CornersOf(*mesh.Triangles[i]); };
     const auto boxAround = [&](std::uint32_t i) {
-        Data::Primitive::GBBox box;
+        Primitive::GBBox box;
         for (const GPointDouble& p : cornersOf(i)) box.Update(p);
         return box;
     };
     std::vector<std::uint32_t> indices(mesh.Triangles.size());
     std::iota(indices.begin(), indices.end(), 0u);
-    const Data::Surface::Details::MeshShape shape(mesh);
+    const MeshShape shape(mesh);
     ThrowIfStopped(onlyForStop);
-    const Data::Surface::Details::FanTree tree(shape, indices, 0.0, onlyForStop);
+    const FanTree tree(shape, indices, 0.0, onlyForStop);
     for (std::uint32_t i = 0; i < indices.size(); i += step) {
         ThrowIfStopped(onlyForStop);
         const TriangleWithNormal own(cornersOf(i));
@@ -124,15 +120,15 @@ std::vector<std::uint32_t> FindAround(const MeshCore& mesh, const std::vector<ch
     std::iota(all.begin(), all.end(), 0u);
     std::ranges::copy_if(all, std::back_inserter(marked), [&](std::uint32_t i) { return isMarked[i]; });
     if (2 * marked.size() > all.size()) return all;
-    Data::Primitive::GBBox bounds;
+    Primitive::GBBox bounds;
     for (const MeshVertex* const v : mesh.Vertices) bounds.Update(v->Position);
     const double margin = Margin * Math::Utility::AccuracyWithin(bounds.GetDiagonalLength(), bounds.GetCenter());
     const auto boxAround = [&](std::uint32_t i) {
-        Data::Primitive::GBBox box;
+        Primitive::GBBox box;
         for (const GPointDouble& p : CornersOf(*mesh.Triangles[i])) box.Update(p);
-        return Data::Surface::Details::Widened(box, margin);
+        return Widened(box, margin);
     };
-    const Data::Surface::Details::BoxTree tree(marked, boxAround);
+    const BoxTree tree(marked, boxAround);
     std::vector<char> isNear = isMarked;
     Multithread::TBBHelper::ParallelForEach(Multithread::Indices(all), [&](std::size_t i) {
         isNear[i] = isNear[i] || tree.MeetsAny(boxAround(std::uint32_t(i)));
@@ -148,7 +144,7 @@ std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairsOf(const M
                                                                          Thermometer* progress) {
     const std::vector<std::uint32_t> around = FindAround(mesh, isMarked);
     if (around.empty() || IsSurelyClear(mesh, around, progress)) return {};
-    return Data::Surface::Details::FindCrossingsOfMarked(mesh, around, isMarked, progress);
+    return FindCrossingsOfMarked(mesh, around, isMarked, progress);
 }
 
 std::vector<std::pair<std::uint32_t, std::uint32_t>> FindCrossingPairs(MeshCore& mesh, Thermometer* progress) {
@@ -167,7 +163,7 @@ double EstimateMeetings(const MeshCore& mesh, const Thermometer* onlyForStop) {
     constexpr std::uint32_t Samples = 500;
     const std::uint32_t step = std::max(1u, mesh.Triangles.size() / Samples);
     std::vector<double> meetings;
-    const auto depthFor = [](const Data::Primitive::GBBox& box) { return 1e-6 * box.GetMaxDimension(); };  // rounding
+    const auto depthFor = [](const Primitive::GBBox& box) { return 1e-6 * box.GetMaxDimension(); };  // rounding
     constexpr double MostForStrip = 15.0;  // so many meetings take as long as to cut a strip off
     SampleCrossings(mesh, Wanted::Near, step, depthFor, onlyForStop, [&](const Cuts& cuts) {
         const double meeting = double(cuts.Meeting), apart = double(cuts.Apart);
@@ -187,4 +183,4 @@ bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop) {
     return count * count * count >= MostMeetings && EstimateMeetings(mesh, onlyForStop) > MostMeetings;
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

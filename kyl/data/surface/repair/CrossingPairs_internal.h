@@ -8,7 +8,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 // The table indices of triangles that cross each other, the lower one first, in ascending order. The mesh has no
 // octree afterwards.
@@ -32,4 +32,4 @@ double EstimateMeetings(const MeshCore& mesh, const Thermometer* onlyForStop = n
 // found among the pieces.
 bool IsTangle(const MeshCore& mesh, const Thermometer* onlyForStop = nullptr);
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -1,6 +1,6 @@
 // A point lies in a piece when the way up from there leaves it once more than it enters it; only pieces whose boxes
 // contain each other are looked at.
-#include "kyl/algo/meshhealing/Pieces_internal.h"
+#include "kyl/data/surface/query/Pieces_internal.h"
 
 #include <algorithm>
 #include <limits>
@@ -8,17 +8,15 @@
 #include <unordered_map>
 #include <utility>
 
-#include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/boolean/BoxTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/data/surface/repair/EdgeTable_internal.h"
 #include "kyl/math/geometry/WayUp_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
-namespace kyl::Algo::MeshHealing::Details {
-
-using Data::Surface::Details::BoxTree;
+namespace kyl::Data::Surface::Details {
 
 namespace {
 
@@ -119,4 +117,4 @@ std::optional<std::uint32_t> Nesting::FindAround(std::uint32_t piece,
     return {};
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -6,7 +6,7 @@
 #include "kyl/data/surface/MeshCore.h"
 #include "kyl/Fwd.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 // For a mesh whose vertices have moved, from these places by their table indices. Each may be near the surface that it
 // came from, and yet the triangles between them cut a corner off. Moves vertices back, at first halfway, until no
@@ -17,4 +17,4 @@ namespace kyl::Algo::MeshHealing::Details {
 void TakeBackDepartures(MeshCore& mesh, const std::vector<GPointDouble>& formerPlaces, const Mesh& surface,
                         bool isFormerMesh, double distance, Thermometer* progress);
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "kyl/algo/meshhealing/Retreat_internal.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/data/surface/MeshCore.h"
+#include "kyl/data/surface/repair/Retreat_internal.h"
 
-namespace kyl::Algo::MeshHealing::Details {
+namespace kyl::Data::Surface::Details {
 
 Retreat::Retreat(MeshCore& mesh, const std::vector<GPointDouble>& formerPlaces, double leastShare)
     : m_Mesh(mesh),
@@ -50,4 +50,4 @@ bool Retreat::HasTurnedOver(const Triangle& t) const {
     return HasSteppedBack(t) && Dot(GVector3(former(0), former(1), former(2), false), t.GetNormal(0)) < 0.0;
 }
 
-}  // namespace kyl::Algo::MeshHealing::Details
+}  // namespace kyl::Data::Surface::Details
