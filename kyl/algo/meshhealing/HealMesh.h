@@ -50,8 +50,9 @@ namespace Experimental {
 // all such solids the outer surface stays, exactly: they may cross, touch, lie in each other and run through
 // themselves, as noisy scans do. A wall goes when it has solid on both sides, or lies within a solid, and what is
 // thinner than the tolerance counts as none: a noisy scan may still cross itself by less than that. Where solids only
-// touch, each gets an edge or a vertex of its own. A solid with holes hides nothing: what lies in it stays, unless it
-// is a closed body that touches it. But a hole that a closed body runs through is closed around that.
+// touch, each gets an edge or a vertex of its own. A solid with holes hides nothing, and neither does one that it
+// crosses: what lies in them stays, unless it is a closed body that touches them. But a hole that a closed body runs
+// through is closed around that.
 //
 // Open sheets are joined where their borders meet, and cut where they cross each other or a solid. Each then goes on
 // beyond the cut, also into a solid, with vertices of its own. A sheet that only ends at another surface stays as it
@@ -72,9 +73,9 @@ struct HealMesh {
         // A length, which should be above what the mesh's file rounds. Vertices of different pieces, and those at
         // borders, are welded within it; borders within 10 times, and T-junctions within 100 times as much, but for
         // those across a gap that is wider than the edges beside it are long, and those between surfaces that lie over
-        // each other within 8 degrees, as the two skins of sheet metal.
-        // Where welding would make more than a hundredth of the surface vanish or fold, as with edges shorter than
-        // that, it is an error.
+        // each other within 8 degrees, as the two skins of sheet metal. Borders with some edges shorter than 10 times
+        // may keep slits between them. Where welding would make more than a hundredth of the surface vanish or fold, as
+        // with edges shorter than that, it is an error.
         double Tolerance = 0.001;
         Thermometer* ProgressBar = nullptr;  // may be null
     };
