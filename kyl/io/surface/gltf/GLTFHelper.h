@@ -40,7 +40,8 @@ public:
         Success = 0,
         FileNotFound = 1,
         UnsupportedVersion = 2,  // any but "2.0"
-        // Damaged, or beyond this reader: quantised positions, compressed or sparse data; nodes that shear or flatten.
+        // Damaged, or beyond this reader: quantised positions, compressed or sparse data; nodes that shear or flatten,
+        // or that share children until more than 64 ways lead to each on average.
         InvalidFile = 3,
         Failure = 4,  // an exception: also for a primitive without positions, and after a stop
     };
