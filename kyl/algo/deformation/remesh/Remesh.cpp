@@ -252,10 +252,19 @@ ExitCode PrepareAndIterate(const Remesh::Input& iParam, std::uint32_t iterations
 // Whether a mesh that was to get far coarser has kept most of its triangles, as one with too thin walls does.
 bool HasGivenUp(const Remesh::Input& iParam, const Mesh& original, const Mesh& mesh) {
     constexpr double FarShorter = 0.5, Most = 0.5;  // than wanted; of the triangles
+    // Sharp edges and seams stay short, as around holes, but have little area beside them.
+    const bool isByArea = iParam.PreserveSharpEdges || Data::Surface::HasSeams(original.Convert());
     const auto isFarTooFine = [&](const Mesh& each) {
-        return each.ComputeAverageEdgeLength(true) < FarShorter * WantedLength(iParam, original);
+        double lengths = 0.0, weights = 0.0;
+        for (const Triangle* const t : each.GetTriangles())
+            for (int k = 0; k < 3; ++k) {
+                const double weight = isByArea ? t->GetArea() : 1.0;
+                lengths += weight * (t->Corner(Data::Primitive::NextCorner(k)) - t->Corner(k)).Length();
+                weights += weight;
+            }
+        return lengths < FarShorter * WantedLength(iParam, original) * weights;
     };
-    // Between sharp edges, cutting long slivers to length may shorten the mean.
+    // Cutting long slivers to length may shorten the mean.
     return !iParam.Adaptive && !iParam.UseSelection && mesh.GetTriangleCount() > Most * original.GetTriangleCount() &&
            isFarTooFine(original) && isFarTooFine(mesh);
 }

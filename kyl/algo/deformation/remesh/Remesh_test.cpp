@@ -385,6 +385,13 @@ TEST(Remesh, GivesCoarseEdgesOrTells) {
     }
 }
 
+TEST(Remesh, LargeFacesGetTheirEdgesThoughMostOfTheOthersStayShort) {
+    const GPolyhedron pin = Shapes::Moved(Shapes::Cylinder(0.5, 1.0, 400, 1), {0.0, 0.0, 200.0});
+    const Mesh mesh = Remeshed(Shapes::Together(Shapes::Cube(100.0), pin),
+                               {.IsProjectionNeeded = true, .PreserveSharpEdges = true, .TargetEdgeLength = 20.0});
+    EXPECT_GT(mesh.GetTriangleCount(), 1600u + 200u);
+}
+
 TEST(Remesh, ModelsThatAreStoredTwiceBecomeAsEven) {
     const GPolyhedron ball = Shapes::Globe(1000, 1.0, {5, 6, 7});
     const Remesh::Input input{.IsProjectionNeeded = true, .TargetEdgeLength = 0.2};
