@@ -9,8 +9,12 @@
 // 5. Keep the facets between a cell outside of both solids in front and one within any behind, and merge the pieces of
 //    a triangle (Merge_internal.h).
 //
-// Every decision is exact (ExactPlaces_internal.h), and only the result is rounded. Then it is tidied up, and where
-// thin triangles come to cross by that, all is done once more there.
+// Where triangles meet, and what the solids fill, is decided exactly (ExactPlaces_internal.h), and only the result is
+// rounded. But what is thinner than a given length counts as none, and that is judged in plain doubles:
+// - Before step 2, flat triangles become a part of the face beside them (LinkedTriangles::FlipFlatTriangles), and faces
+//   that all but lie on each other are pressed together (PressTogether_internal.h).
+// - In step 4, thin cells count as what lies around them.
+// - The result is tidied up. Where thin triangles come to cross by that, all is done once more there.
 #include "kyl/data/surface/boolean/OuterSurface_internal.h"
 
 #include <algorithm>
@@ -205,6 +209,74 @@ LinkedTriangles WithoutGaps(const LinkedTriangles& surface, std::vector<std::uin
     return whole;
 }
 
+// A part of a surface in exact places, and all that meets there.
+struct Scene {
+    Part Of;
+    std::unique_ptr<GridSurface> Grid = {};
+    bool IsPressed = false;
+    std::vector<Contact> Contacts = {};
+
+    // Whether triangles overlap, or pass through each other by more than the depth.
+    bool HasCrossings(double depth) const {
+        return std::ranges::any_of(Contacts, [&](const Contact& c) {
+            return c.IsOverlap || DoCrossDeeply(Grid->CornersOf(c.First), Grid->CornersOf(c.Second), depth);
+        });
+    }
+};
+
+enum class Cut { Nothing, Some, PartFailed, Failed };  // Failed: the surface isn't closed
+
+// A surface that is cut, and then what is left of it.
+struct Workpiece {
+    const double Thinnest, Largest;  // of what counts, and of all coordinates
+    Thermometer* const Progress;
+    LinkedTriangles Surface;
+    std::vector<std::uint8_t> MayMeet;            // for each triangle, whether the next cut looks there
+    General::ThermProgress Steps{Progress, 6.0};  // of two cuts; more are rare
+
+    // Flat triangles first become a part of the face beside them.
+    Scene LookAround(std::uint32_t firstOfB, double flatness, bool doPress) {
+        Scene scene{Part(Surface, MayMeet, firstOfB, Thinnest, flatness)};
+        scene.Grid = scene.Of.OnGrid(scene.Of.Shape.Places, Largest, Thinnest, Progress);
+        auto pressed = doPress ? PressTogether(*scene.Grid, Thinnest, Progress) : std::nullopt;
+        scene.IsPressed = pressed.has_value();
+        if (pressed) scene.Grid = scene.Of.OnGrid(std::move(*pressed), Largest, Thinnest, Progress);
+        scene.Contacts = FindContacts(*scene.Grid, Progress);
+        Steps.Progress(1.0, ProgressMode::Increment);
+        return scene;
+    }
+
+    // Cuts what has been looked at, and keeps the outside.
+    Cut KeepOutside(const Scene& scene, const Windings& farOff, Regions regions, bool doPointsStay) {
+        const Part& part = scene.Of;
+        const bool isAnyAtBorder = std::ranges::any_of(scene.Contacts, [&](const Contact& c) {
+            return part.IsAtItsBorder(c.First) || part.IsAtItsBorder(c.Second);
+        });
+        std::optional<LinkedTriangles> outside;
+        if (!isAnyAtBorder)
+            outside = FindOutside(*scene.Grid, scene.Contacts, part, farOff, regions, Thinnest, Progress);
+        if (!outside) return part.RegionCount > 0 ? Cut::PartFailed : Cut::Failed;
+        Steps.Progress(2.0, ProgressMode::Increment);
+        const bool isAnyCut = 3 * std::size_t{outside->FirstCut} < outside->Corners.size();
+        if (isAnyCut) TidyUp(*outside, Thinnest, doPointsStay);
+        outside->Shifts.resize(outside->Places.size());
+        std::vector<std::uint8_t> touched;
+        Surface = WithoutGaps(*outside, touched);
+        if (!isAnyCut) return Cut::Nothing;
+        MayMeet = FindAround(Surface, touched, 2.0 * Thinnest);
+        return Cut::Some;
+    }
+
+    // Tries a cut where triangles may meet. If a piece also meets itself beyond, all is cut.
+    template <class TryCut>
+    Cut CutPartOrAll(const TryCut& tryCut) {
+        const Cut cut = tryCut();
+        if (cut != Cut::PartFailed) return cut;
+        std::ranges::fill(MayMeet, true);
+        return tryCut();
+    }
+};
+
 struct Solids {
     std::vector<const GPolyhedron*> Meshes;  // A, and B if there is any
     Windings FarOff{};                       // 1 around complements
@@ -212,14 +284,12 @@ struct Solids {
 };
 OuterSurface Unite(const Solids& of, double thinnest, Thermometer* progress) {
     constexpr int MostCuts = 4;
-    constexpr int MostPresses = 2;                // each closes a sharp gap only a bit further
-    General::ThermProgress steps(progress, 6.0);  // of two rounds; more are rare
-    const auto advance = [&](double count) { steps.Progress(count, ProgressMode::Increment); };
+    constexpr int MostPresses = 2;  // each closes a sharp gap only a bit further
+    const bool areTwo = of.Meshes.size() > 1;
     StopGauge onlyForStop(progress);
     ThrowIfStopped(progress);
     LinkedTriangles surface = Linked(of.Meshes);
-    std::uint32_t firstOfB = of.Meshes[0]->Triangles.size();
-    Windings farOff = of.FarOff;
+    const std::uint32_t firstOfB = of.Meshes[0]->Triangles.size();
     if (of.OnlyOfA) {
         surface.AreOfA.assign(surface.Corners.size() / 3, false);
         std::fill_n(surface.AreOfA.begin(), firstOfB, true);
@@ -234,64 +304,41 @@ OuterSurface Unite(const Solids& of, double thinnest, Thermometer* progress) {
     }
     thinnest = std::max(thinnest, rounding);
     largest += 10.0 * thinnest;  // what is pressed together moves
-    std::vector<std::uint8_t> mayMeet = of.Meshes.size() == 1
-                                            ? std::vector<std::uint8_t>(surface.Corners.size() / 3, true)
-                                            : FindMeetings(surface, of.Meshes, 2.0 * thinnest, &onlyForStop);
-    advance(1.0);
+    std::vector<std::uint8_t> mayMeet = areTwo ? FindMeetings(surface, of.Meshes, 2.0 * thinnest, &onlyForStop)
+                                               : std::vector<std::uint8_t>(surface.Corners.size() / 3, true);
+    Workpiece piece{thinnest, largest, progress, std::move(surface), std::move(mayMeet)};
+    piece.Steps.Progress(1.0, ProgressMode::Increment);
     OuterSurface result;
-    for (int cuts = 0;; ++cuts) {
-        // Of triangles that become a part of the face beside them. In a mesh that is healed, thin ones stay.
-        const double flatness = cuts == 0 && of.Meshes.size() > 1 ? thinnest : rounding;
-        const Part part(surface, mayMeet, firstOfB, thinnest, flatness);
-        auto solids = part.OnGrid(part.Shape.Places, largest, thinnest, progress);
-        auto pressed = cuts < MostPresses ? PressTogether(*solids, thinnest, progress) : std::nullopt;
-        if (pressed) solids = part.OnGrid(std::move(*pressed), largest, thinnest, progress);
-        const std::vector<Contact> contacts = FindContacts(*solids, progress);
-        advance(1.0);
-        const auto isAtBorder = [&](const Contact& c) {
-            return part.IsAtItsBorder(c.First) || part.IsAtItsBorder(c.Second);
-        };
-        if (cuts == 0) result.DoMeet = DoMeet(*solids, contacts, thinnest);
-        const auto isAnyDeeper = [&](double depth) {
-            return std::ranges::any_of(contacts, [&](const Contact& c) {
-                return c.IsOverlap || DoCrossDeeply(solids->CornersOf(c.First), solids->CornersOf(c.Second), depth);
-            });
-        };
-        if (cuts > 0 && !pressed && !isAnyDeeper(rounding)) break;
-        if (cuts == MostCuts) {
-            result.HasCrossings = isAnyDeeper(thinnest);
-            break;
-        }
-        auto outside = std::ranges::any_of(contacts, isAtBorder)
-                           ? std::nullopt
-                           : FindOutside(*solids, contacts, part, farOff,
-                                         cuts > 0 ? Regions::Outside : Regions::Anywhere, thinnest, progress);
-        if (!outside && part.RegionCount == 0) return {};
-        if (!outside) {  // a piece also meets itself there
-            std::ranges::fill(mayMeet, true);
-            --cuts;
-            continue;
-        }
-        advance(2.0);
-        const bool isAnyCut = 3 * std::size_t{outside->FirstCut} < outside->Corners.size();
-        // Each point that goes moves the surface by a trace. Where two solids meet at flat angles, that brings
-        // crossings back after every cut. In a mesh that is healed the points would be in the way.
-        const bool doPointsStay = cuts >= 2 && of.Meshes.size() > 1;
-        if (isAnyCut) TidyUp(*outside, thinnest, doPointsStay);
-        result.IsCut |= isAnyCut;
-        outside->Shifts.resize(outside->Places.size());
-        surface = WithoutGaps(*outside, mayMeet);
-        if (!isAnyCut) break;
-        mayMeet = FindAround(surface, mayMeet, 2.0 * thinnest);
-        firstOfB = None;  // what is left bounds one solid
-        farOff = {std::max(farOff.OfA, farOff.OfB), 0};
-    }
+
+    // The first cut is that of the solids as they came. In a mesh that is healed, thin triangles stay.
+    Cut last = piece.CutPartOrAll([&] {
+        const Scene scene = piece.LookAround(firstOfB, areTwo ? thinnest : rounding, /*doPress=*/true);
+        result.DoMeet = DoMeet(*scene.Grid, scene.Contacts, thinnest);
+        return piece.KeepOutside(scene, of.FarOff, Regions::Anywhere, /*doPointsStay=*/false);
+    });
+    result.IsCut = last == Cut::Some;
+
+    // Later ones follow where that has left crossings. What is left bounds one solid.
+    const Windings farOff{std::max(of.FarOff.OfA, of.FarOff.OfB), 0};
+    for (int cuts = 1; last == Cut::Some && cuts < MostCuts; ++cuts)
+        last = piece.CutPartOrAll([&] {
+            const Scene scene = piece.LookAround(/*firstOfB=*/None, rounding, /*doPress=*/cuts < MostPresses);
+            if (!scene.IsPressed && !scene.HasCrossings(rounding)) return Cut::Nothing;
+            // Each point that goes moves the surface by a trace. Where two solids meet at flat angles, that brings
+            // crossings back after every cut. In a mesh that is healed the points would be in the way.
+            const bool doPointsStay = cuts >= 2 && areTwo;
+            return piece.KeepOutside(scene, farOff, Regions::Outside, doPointsStay);
+        });
+    if (last == Cut::Failed) return {};
+    if (last == Cut::Some)
+        result.HasCrossings = piece.LookAround(None, rounding, /*doPress=*/false).HasCrossings(thinnest);
+
     // Also where nothing was cut: of solids that are gone, some may have parted what now comes together.
-    surface.PartDoubledEdges();
+    piece.Surface.PartDoubledEdges();
     if (std::ranges::none_of(of.Meshes, [](const GPolyhedron* mesh) { return HasCarriedData(*mesh); }))
-        surface.Origins.clear();
+        piece.Surface.Origins.clear();
     result.IsDone = true;
-    result.Meshes = surface.MakeMeshes(/*inPieces=*/of.Meshes.size() > 1);
+    result.Meshes = piece.Surface.MakeMeshes(/*inPieces=*/areTwo);
     return result;
 }
 
