@@ -68,32 +68,29 @@ void Mesh3D_internal::CreatePolyCont(bool withMesh) {
     if (!knowsNormals)
         walls = UsesScanningDirections ? FindScannedWalls(*Volume, startWalls, &onlyForStop)
                                        : FindThinWalls(*Volume, findThinnest, startWalls, &onlyForStop);
-    const auto directWalls = [&] {
+    // While the surface grows, these are normals, which always count: rays may graze it.
+    const auto directWalls = [&](int kind) {
         for (const auto& [v, outwards] : walls) {
             v->AccumulatedNormal = outwards;
-            v->SetCompressedNormal(outwards, TetraVertex::NormalKind::Measured);
+            v->SetCompressedNormal(outwards, kind);
         }
     };
     if (UsesScanningDirections) {
-        std::vector<std::pair<TetraVertex*, GVector3>> rays;  // that don't count meanwhile
-        for (const auto& [v, outwards] : walls) rays.emplace_back(v, v->GetCompressedNormal());
-        if (!knowsNormals)
-            for (const auto& [v, ray] : FindGrazingRays(*Volume, &onlyForStop)) {
-                rays.emplace_back(v, ray);
-                v->ResetCompressedNormal();
-            }
-        directWalls();
+        std::vector<GVector3> directions;
+        for (const auto& [v, outwards] : walls) directions.push_back(v->GetCompressedNormal());
+        directWalls(TetraVertex::NormalKind::FromTriangles);
         extract();
-        for (const auto& [v, ray] : rays) v->SetCompressedNormal(ray, TetraVertex::NormalKind::Measured);
+        for (std::size_t i = 0; i < walls.size(); ++i)
+            walls[i].first->SetCompressedNormal(directions[i], TetraVertex::NormalKind::Measured);
     } else {
-        directWalls();
+        directWalls(TetraVertex::NormalKind::FromTriangles);
         extract();
         if (HasBorder(*Contour) && FindSides(*Volume, *Contour, StartStep(SidesStep), Cut)) {
-            directWalls();  // they know better
+            directWalls(TetraVertex::NormalKind::FromTriangles);  // they know better
             extract();
         }
         for (TetraVertex* const v : Volume->Vertices) v->ResetCompressedNormal();
-        directWalls();
+        directWalls(TetraVertex::NormalKind::Measured);
         KnowsWalls = !walls.empty();
     }
     if (withMesh) Data::Surface::Details::OptimStructWithProgress(ContourMirror::Of(*Contour)->Mesh, &onlyForStop);

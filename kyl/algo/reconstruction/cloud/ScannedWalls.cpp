@@ -164,17 +164,4 @@ std::vector<std::pair<TetraVertex*, GVector3>> FindScannedWalls(const GPolyVolum
     return PairUp(volume, normals);
 }
 
-std::vector<std::pair<TetraVertex*, GVector3>> FindGrazingRays(const GPolyVolum& volume, Thermometer* onlyForStop) {
-    // The cosine of 53 degrees to the normal. With 0.5, single rays still tore noisy boxes; with 0.7, too few were left
-    // to tell the sides of a room full of furniture.
-    constexpr double steepest = 0.6;
-    std::vector<GVector3> rays(volume.Vertices.size());
-    ForEachVertex(volume, onlyForStop, [&](std::size_t i, const TetraVertex& v) {
-        const auto cell = Data::Surface::FindSurface_internal::FindNormalOfCell(v, TetrasAround(v));
-        const GVector3 ray = v.GetCompressedNormal();
-        if (!cell || std::abs(Dot(ray, cell->Normal)) < steepest) rays[i] = ray;
-    });
-    return PairUp(volume, rays);
-}
-
 }  // namespace kyl::Algo::Reconstruction

@@ -1,4 +1,4 @@
-// What a cloud that knows from where each point was seen tells of the sides of its surface.
+// The sides of thin walls in a cloud that knows from where each point was seen.
 #pragma once
 
 #include <functional>
@@ -22,10 +22,5 @@ namespace kyl::Algo::Reconstruction {
 // only asked for where there are any; a stop throws E_Escape.
 std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindScannedWalls(
     const Data::Surface::GPolyVolum& volume, const std::function<Thermometer*()>& startGauge, Thermometer* onlyForStop);
-
-// Vertices whose scanning direction runs along the surface rather than across it. From which side such a ray seems to
-// come is up to the noise. A stop throws E_Escape.
-std::vector<std::pair<Data::Primitive::TetraVertex*, GVector3>> FindGrazingRays(const Data::Surface::GPolyVolum& volume,
-                                                                                Thermometer* onlyForStop);
 
 }  // namespace kyl::Algo::Reconstruction

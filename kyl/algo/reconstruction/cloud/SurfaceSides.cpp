@@ -290,7 +290,7 @@ void DirectOutwards(GPolyVolum& volume, const std::vector<bool>& isInside) {
         const GTetrah* const t = largest[v->TableIndex];
         if (!t || v->GetAttribInternal()) continue;
         v->AccumulatedNormal = (t->Centre - v->Position).Normalized();
-        v->SetCompressedNormal(v->AccumulatedNormal, 2);
+        v->SetCompressedNormal(v->AccumulatedNormal, TetraVertex::NormalKind::FromTriangles);
     }
 }
 

@@ -91,7 +91,7 @@ GTetFace CornerOfHole(const TetraVertex* v, double maxSquaredLength) {
             for (int k = 0; k < 3; ++k) {
                 const TetraVertex* const corner = face.GetVertex(k);
                 GVector3 normal = corner->AccumulatedNormal;
-                OrientNormal(corner->GetCompressedNormal(), &Block(corner), normal);
+                OrientNormal(*corner, normal);
                 if (!(Dot(normal, face.GetNormal()) > 0.0)) return {};
             }
             return face;

@@ -83,15 +83,15 @@ GTetFace MakeOrientedFace(const TetraVertex* v, const GVector3& normal, GTetrah*
 //   nearness  limit² / distance², and 1 within the limit
 //   side      (1 + cosine between the scanning directions) / 2, plus 1 - |cosine of the corner's with the normal|
 //
-// The first term of "side" keeps the two faces of a thin wall apart. The second forgives a corner that was scanned at a
-// grazing angle, whose direction says little about its side.
+// The side only counts where both corners know their front. Its first term keeps the two faces of a thin wall apart.
+// The second forgives a corner that was scanned at a grazing angle, whose direction says little about its side.
 double ComputeNeighborWeight(const GTetFace& face, const PrepareTriangleParams& params) {
     const TetraVertex* const centre = face.GetVertex(0);
     double smallest = std::numeric_limits<double>::max();
     for (const TetraVertex* const v : {face.GetVertex(1), face.GetVertex(2)}) {
         double weight = 1.0;
         if (params.maxSquaredLength > 0.0) weight = std::min(1.0, params.maxSquaredLength / SquareDistance(centre, v));
-        if (!params.scanDirection.equals(GVector3::NullVector)) {
+        if (KnowsFront(*centre, params.normal) && KnowsFront(*v, params.normal)) {
             const GVector3 direction = v->GetCompressedNormal();
             const double sameSide = std::clamp(0.5 * (Dot(direction, params.scanDirection) + 1.0), 0.0, 1.0);
             const double facing = params.normal.equals(GVector3::NullVector)
@@ -158,7 +158,7 @@ void PrepareTriangleParams::CalculateParameters(const TetraVertex* v) {
     normal = v->AccumulatedNormal;
     scale = 1e38;
     if (e) {
-        if (!options->lengthAsScale) OrientNormal(scanDirection, &block, normal);
+        if (!options->lengthAsScale) OrientNormal(*v, normal);
         // The mean over the corners of the triangles on both sides of the gap, v once.
         double count = -block.TriangleCount, sum = count * block.MeanRadius;
         for (const GContTri* const triangle : {TriangleBeside(e), TriangleBeside(e->Prev())}) {

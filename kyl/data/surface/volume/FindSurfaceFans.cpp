@@ -205,7 +205,7 @@ int GPolyCont::Extract(TetraVertex* v, SeedSet& seeds, const ExtractionOptions& 
 
     int result = Growth::None;
     if (fan.faces.empty() || commitNow) {
-        if (!isFree && commitNow) OrientNormal(v->GetCompressedNormal(), &block, v->AccumulatedNormal);
+        if (!isFree && commitNow) OrientNormal(*v, v->AccumulatedNormal);
         if (commitNow) v->AccumulatedNormal.Normalize();
         result = BuildTrianglesAroundVertex(v, seeds, fan.faces);
         seeds.erase(v);

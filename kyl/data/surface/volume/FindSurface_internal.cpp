@@ -45,20 +45,29 @@ std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v) {
     return &tetras;
 }
 
-void OrientNormal(const GVector3& scanDirection, const BlocInfoExtrSfr1* block, GVector3& normal) {
+bool KnowsFront(const TetraVertex& v, const GVector3& normal) {
+    constexpr double Steep =
+        0.6;  // the cosine of 53 degrees: beside edges and on noisy points, normals are often 30 degrees off
+    return v.IsScanningDirectionSet() && (v.GetCompressedNormalType() != TetraVertex::NormalKind::Measured ||
+                                          std::abs(Dot(v.GetCompressedNormal(), normal)) >= Steep * normal.Length());
+}
+
+void OrientNormal(const TetraVertex& v, GVector3& normal) {
+    const BlocInfoExtrSfr1& block = Block(&v);
     thread_local PerThread<Math::Algebra::GSolidAngle> kept;  // for its memory
     Math::Algebra::GSolidAngle& cone = *kept;
-    if (block->Around)
-        cone = block->Around->SolidAngle;
+    if (block.Around)
+        cone = block.Around->SolidAngle;
     else
         cone.Clear();
-    const bool isScanned = !scanDirection.equals(GVector3::NullVector);
-    if (!isScanned && Dot(cone.GetNormal(), normal) < 0.0) normal = -normal;
-    if (!block->IsOnSharpEdge) {
+    const bool isTold =
+        KnowsFront(v, normal) || (v.IsScanningDirectionSet() && cone.GetNormal().equals(GVector3::NullVector));
+    if (!isTold && Dot(cone.GetNormal(), normal) < 0.0) normal = -normal;
+    if (!block.IsOnSharpEdge) {
         cone.Insert(normal);
         normal = cone.GetNormal();
     }
-    if (isScanned && Dot(scanDirection, normal) < 0.0) normal = -normal;
+    if (isTold && Dot(v.GetCompressedNormal(), normal) < 0.0) normal = -normal;
 }
 
 // ---- Files ----

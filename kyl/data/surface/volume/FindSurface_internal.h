@@ -48,9 +48,12 @@ inline bool VertexIsOnMeshAndNotOnBorder(const TetraVertex* v) { return Block(v)
 bool FaceIsOnMesh(const GTetFace& face);  // whether a corner is such a vertex
 // Gathered on the first question. Valid until the extraction has done with the vertex.
 std::vector<GTetrah*>* GetTetrasAroundVertex(const TetraVertex* v);
-// Turns the normal of a vertex on the border into that of the triangles there, itself among them, and to the scanner
-// where its direction isn't null.
-void OrientNormal(const GVector3& scanDirection, const BlocInfoExtrSfr1* block, GVector3& normal);
+// Whether a vertex knows on which side the front of a surface with that normal is. A ray that grazes the surface
+// doesn't tell: noise decides from which side it seems to come.
+bool KnowsFront(const TetraVertex& v, const GVector3& normal);
+// Turns the normal of a vertex on the border into that of the triangles there, itself among them, and to the scanner if
+// the vertex knows the front, or nothing else tells it.
+void OrientNormal(const TetraVertex& v, GVector3& normal);
 // The normal of a vertex, told by the spheres around it, where they tell any.
 struct CellNormal {
     GVector3 Normal;  // to either side

@@ -128,8 +128,7 @@ TSurfaceExtractor<Policy>::TSurfaceExtractor(TetraVertex* centerVertex, const Cu
       frontIndex(3 - backIndex),
       onSurface(record->Edge) {
     endVertex = endFace->GetVertex(backIndex);
-    if (onSurface && !keepAxis)
-        Data::Surface::FindSurface_internal::OrientNormal(centre->GetCompressedNormal(), record, axis);
+    if (onSurface && !keepAxis) Data::Surface::FindSurface_internal::OrientNormal(*centre, axis);
     axis.Normalize();
     if (!forward) axis = -axis;
 }
