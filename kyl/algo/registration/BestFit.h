@@ -26,10 +26,10 @@
 // Two clouds that share only a flat face or two may still slide along them, by up to a spacing of their points or so;
 // and a part by some spacings, if it was scanned without its walls.
 //
-// Scans from all around an object go AllTogether, each with its scanner's place, by GCloud::NewPatch. Without it,
-// opposite scans may pair with each other's walls from behind, and end apart by the thickness of these or more, with
-// Success, even if they start in the right place. And a component that hardly overlaps its partner may wander far off,
-// with Success, too. Its RMS deviation is then some times that of the others.
+// Scans from all around an object go AllTogether, each with its scanner's place, by GCloud::NewPatch. Without these
+// places, opposite scans may pair with each other's walls from behind, and end apart by the thickness of these or more,
+// with Success, even if they start in the right place. And a component that hardly overlaps its partner may wander far
+// off, with Success, too. Its RMS deviation is then some times that of the others.
 //
 // No other thread may use the components meanwhile: they carry working data.
 #pragma once
