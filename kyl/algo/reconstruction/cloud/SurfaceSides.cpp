@@ -409,7 +409,7 @@ void Direct(GPolyVolum& volume, const GVector3& front) {
             v->ResetCompressedNormal();
             continue;
         }
-        v->SetCompressedNormal(front, 2);
+        v->SetCompressedNormal(front, TetraVertex::NormalKind::FromTriangles);
         if (Dot(v->AccumulatedNormal, front) < 0.0) v->AccumulatedNormal = -v->AccumulatedNormal;
     }
 }
