@@ -158,7 +158,8 @@ void MeasuredSurface::Finish(Thermometer* progress) {
     const std::size_t count =
         std::clamp(feet.size() / FeetPerSample, std::min(feet.size(), FewestSamples), MostSamples);
     std::vector<std::size_t> samples;
-    for (std::size_t i = 0; i < count; ++i) samples.push_back(feet[i * feet.size() / count]);
+    for (std::size_t i = 0; i < count; ++i)
+        samples.push_back(feet[i * feet.size() / count + ChosenOf(i, feet.size() / count)]);
     AddSamplesToThinPlaces(feet, m_Places, samples);
     std::vector<double> measured(samples.size()), noise(samples.size());
     const auto measure = [&](std::size_t i) {

@@ -365,6 +365,24 @@ TEST(CompareInspect, AModelThatWasScannedEvenlyKeepsItsTriangles) {
     EXPECT_TRUE(AreNear(ValuesOf(*shown), Values(4, 0.5)));
 }
 
+// Each column of a scanner begins far away, where its points lie much farther apart than elsewhere.
+TEST(CompareInspect, ADentShowsHoweverManyPointsAColumnHas) {
+    const GPolyhedron floor =
+        Shapes::FromArrays({{0, 0, 0}, {10, 0, 0}, {0, 10, 0}, {10, 10, 0}}, {{0, 1, 2}, {1, 3, 2}});
+    for (const int rows : {31, 32}) {
+        PointCloud scan;
+        for (int column = 0; column < 300; ++column) {
+            for (int row = 0; row < rows; ++row) {
+                const double x = 10.0 * std::pow(1.0 - (row + 0.5) / rows, 3), y = column / 30.0;
+                scan.AddPoint({x, y, std::hypot(x - 1.0, y - 5.0) < 0.5 ? -0.05 : 0.0});
+            }
+        }
+        const auto shown = Inspection{.DistMax = 0.5}.Run<GPolyhedron>(floor, scan.Convert(), CompareMode_OnReference);
+        ASSERT_TRUE(shown);
+        EXPECT_NEAR(std::ranges::min(ValuesOf(*shown)), -0.05, 0.005) << rows;
+    }
+}
+
 TEST(CompareInspect, ADentShowsOnAPartFarOffItsModel) {
     const GPolyhedron square = Shapes::FromArrays({{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {9, 9, 0}}, {{0, 1, 2}, {1, 3, 2}});
     PointCloud scan;
