@@ -15,7 +15,8 @@
 // colours. Contours must not cross themselves. Vertices in one place are welded, so that seams are no gaps.
 //
 // A line gets a point on each edge that it crosses, and the time grows with these points. Where thousands of slivers
-// meet in a vertex, a line across them makes thousands of triangles more.
+// meet in a vertex, a line across them makes thousands of triangles more. Time and memory also grow with the whole
+// mesh, however short the lines: give them all in one call.
 //
 // A line is passed over, and is missing from the output, when its projection misses the mesh; so is a boundary all
 // around it. Exclusions and boundaries are meant for open surfaces: a closed piece of the mesh that no line cuts is

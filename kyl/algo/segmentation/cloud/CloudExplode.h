@@ -5,6 +5,9 @@
 //
 // Points that are closer than the distance always come into one part. Gaps of more than twice the distance always part
 // them; narrower ones may be bridged where the cloud is thin. A point that isn't finite is a part by itself.
+//
+// By default, scan lines that lie much farther apart than their points become parts of their own. A distance that
+// reaches from line to line keeps them together.
 #pragma once
 
 #include <cstdint>
