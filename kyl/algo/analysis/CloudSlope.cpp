@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/cloud/query/SurfaceReach_internal.h"
 #include "kyl/data/extradata/CloudExtraDataPolicy.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/foundation/Algorithm.h"
@@ -72,8 +73,9 @@ ExitCode Run(const CloudSlope::Input& iParam, PointCloud& cloud) {
             return ExitCode::ExtraDataNotFloat;
     }
     if (!HasFinitePoint(cloud)) return ExitCode::NoSearchTree;
-    const double distance =
-        iParam.NeighborDistance > 0.0 ? iParam.NeighborDistance : 2.0 * CloudToolbox::ComputeMeanDistance(cloud);
+    const double distance = iParam.NeighborDistance > 0.0
+                                ? iParam.NeighborDistance
+                                : ReachAcrossLines(cloud.Convert(), 2.0 * CloudToolbox::ComputeMeanDistance(cloud));
 
     const std::vector<float> slopes = SlopesOf(cloud, distance, iParam.ProgressBar);
     ValueRange range;

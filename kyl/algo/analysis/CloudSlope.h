@@ -17,7 +17,9 @@ struct CloudSlope {
     static constexpr int AsCloudValues = -1;
 
     struct Input {
-        double NeighborDistance = 0.0;  // neighbours are nearer than this; 0: twice the mean spacing of the points
+        // Neighbours are nearer than this. 0: twice the mean spacing of the points; or as far as it takes to reach the
+        // next scan lines, where these lie farther apart.
+        double NeighborDistance = 0.0;
         // The type id of the extra data that get the slopes, which are added if they are missing. By default they
         // become the float values of the cloud, and their span its range.
         int ExtraDataID = AsCloudValues;

@@ -78,6 +78,20 @@ TEST(Slope, IsTheAngleOfARamp) {
     }
 }
 
+TEST(Slope, IsThatOfTheGroundWherePointsLieInLines) {
+    for (const int denser : {5, 25}) {  // than the lines, which are 0.5 apart
+        SCOPED_TRACE(denser);
+        Random random;
+        Clouds::Points points;
+        for (int line = 0; line < 20; ++line)
+            for (int i = 0; i < 20 * denser; ++i)
+                points.emplace_back(0.5 * i / denser, 0.5 * line, 0.25 * line + random.Gaussian(0.02));
+        PointCloud cloud = Clouds::From(points);
+        ASSERT_EQ(Slope(cloud, {}), CloudSlope::ExitCode::Success);
+        EXPECT_TRUE(AreNear(ValuesOf(cloud.Convert()), Values(points.size(), std::atan(0.5)), 5 * Degree));
+    }
+}
+
 TEST(Slope, JoinsSubsetsOfDifferentFrames) {
     // Two grids, each too coarse by itself, interleave on one ramp. The second is stored level, and turned.
     PointCloud cloud = CloudOf(Ramp(30 * Degree));

@@ -14,6 +14,7 @@
 #include "kyl/data/cloud/GCloudPointData.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/cloud/query/SurfaceReach_internal.h"
 #include "kyl/data/extradata/ExtraDataRegistry.h"
 #include "kyl/data/feature/fitted/FSphere.h"
 #include "kyl/platform/Exception.h"
@@ -120,13 +121,13 @@ void Classify(const GCloud& cloud, const Reflectances& values, double threshold,
     }
 }
 
-unsigned KeepLargestPart(GCloud& white) {
+// How far apart the scan's lines lie shows in the road, as a strip of paint is too narrow for it.
+unsigned KeepLargestPart(const GCloud& road, GCloud& white) {
     using Segmentation::CloudExplode;
     const PointCloud handle(&white, Data::Conversion::DontTakeOwnership());
-    auto [parts, code] = CloudExplode::Compute({.Cloud = &handle,
-                                                .Distance = 2.0 * CloudToolbox::ComputeMeanDistance(handle),
-                                                .SmallPartSize = FewestPoints,
-                                                .MaxNbOfParts = 1});
+    const double distance = Data::Cloud::ReachAcrossLines(road, 2.0 * CloudToolbox::ComputeMeanDistance(handle));
+    auto [parts, code] = CloudExplode::Compute(
+        {.Cloud = &handle, .Distance = distance, .SmallPartSize = FewestPoints, .MaxNbOfParts = 1});
     if (code == CloudExplode::ExitCode::Interrupted) return CloudResult::Exception;
     if (parts.Clouds.empty()) return CloudResult::TooFewWhitePoints;
     white = std::move(parts.Clouds.front().Convert());
@@ -167,7 +168,7 @@ unsigned ExtractWhiteLineCloud(const GCloud& cloud, const GPointDouble& seed, do
     if (FindOtsuThreshold(values, threshold) != ThresholdResult::Found) return CloudResult::NoThreshold;
     Classify(inSphere, values, threshold, white, below);
 
-    if (options & CloudOption::LargestPart) return KeepLargestPart(white);
+    if (options & CloudOption::LargestPart) return KeepLargestPart(inSphere, white);
     return white.GetNumber() < FewestPoints ? CloudResult::TooFewWhitePoints : CloudResult::Done;
 } catch (...) {
     HandleException();

@@ -73,7 +73,8 @@ struct CloudResult {
     };
 };
 // Appends the places of the points in the sphere to "white" if they reach the threshold of those points, and else to
-// "below", which may be null. They stay there after a failure. LargestPart works on all that "white" then holds.
+// "below", which may be null. They stay there after a failure. LargestPart works on all that "white" then holds: points
+// belong together within twice their mean spacing, or from one scan line of the road to the next.
 unsigned ExtractWhiteLineCloud(const GCloud& cloud, const GPointDouble& seed, double radius, unsigned options,
                                GCloud& white, GCloud* below, int source);
 

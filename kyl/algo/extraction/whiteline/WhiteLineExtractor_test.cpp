@@ -46,11 +46,12 @@ GCloud WithValues(const std::vector<GPointDouble>& points, const std::vector<flo
     return cloud;
 }
 
-GCloud Road(const Paint& isPainted, float paint = 0.8f, float ground = 0.2f) {
+// With points every 0.01, on lines that are so many times as far apart.
+GCloud Road(const Paint& isPainted, float paint = 0.8f, float ground = 0.2f, int sparser = 1) {
     Random random(4);
     std::vector<GPointDouble> points;
     std::vector<float> values;
-    for (int i = -65; i <= 65; ++i) {
+    for (int i = -65; i <= 65; i += sparser) {
         for (int j = -65; j <= 65; ++j) {
             const double along = 0.01 * (0.96 * i - 0.28 * j + random.Number(-0.3, 0.3));
             const double across = 0.01 * (0.28 * i + 0.96 * j + random.Number(-0.3, 0.3));
@@ -87,6 +88,17 @@ TEST(WhiteLineExtractor, KeepsTheLargestStroke) {
     ASSERT_EQ(ExtractWhiteLineCloud(road, Origin, 0.5, CloudOption::LargestPart, white, nullptr, FromColorValues), 0u);
     EXPECT_NEAR(double(white.GetNumber()), 1500, 30);
     EXPECT_LE(CountOffStripe(white), 2);
+}
+
+TEST(WhiteLineExtractor, KeepsAStrokeWholeAcrossScanLines) {
+    for (const int sparser : {5, 10}) {
+        const GCloud road = Road(Stripe, 0.8f, 0.2f, sparser);
+        GCloud all, largest;
+        ASSERT_EQ(ExtractWhiteLineCloud(road, Origin, 0.5, 0, all, nullptr, FromColorValues), 0u);
+        ASSERT_EQ(ExtractWhiteLineCloud(road, Origin, 0.5, CloudOption::LargestPart, largest, nullptr, FromColorValues),
+                  0u);
+        EXPECT_EQ(largest.GetNumber(), all.GetNumber());
+    }
 }
 
 TEST(WhiteLineExtractor, FindsTheCentreLineAlsoInWornPaint) {

@@ -35,12 +35,12 @@ std::array<double, 6> ScatterOf(std::span<const KNNResult> points, const GVector
 
 }  // namespace
 
-double FindSurfaceReach(const KDTree& tree, const GPointDouble& place) {
-    constexpr unsigned Fewest = 16, Most = 512, ToSeeAbove = 8;
+double FindSurfaceReach(const KDTree& tree, const GPointDouble& place, unsigned fewest) {
+    constexpr unsigned Most = 512, ToSeeAbove = 8;
     constexpr double LeastWidth = 0.1;  // see FindWidth: a disc has 0.25
     constexpr double Margin = 1.5;      // so that the surface shows from any point of the neighbourhood, too
     KNNResultSet found;
-    for (unsigned count = Fewest; count <= Most; count *= 2) {
+    for (unsigned count = fewest; count <= Most; count *= 2) {
         found.Init(ToSeeAbove * count);
         tree.KnnSearch(place, found, false);
         const std::span points(found.GetResults());
@@ -48,16 +48,18 @@ double FindSurfaceReach(const KDTree& tree, const GPointDouble& place) {
         const GVector3 up = Math::Utility::FindLeastSpread(ScatterOf(points, GVector3())).Direction;
         const auto areArea = [&](std::size_t n) { return FindWidth(ScatterOf(points.first(n), up)) > LeastWidth; };
         if (areArea(count) && areArea(2 * count) && areArea(points.size()))
-            return count == Fewest ? 0.0 : Margin * std::sqrt(points[count - 1].SquareDistance);
+            return count == fewest ? 0.0 : Margin * std::sqrt(points[count - 1].SquareDistance);
     }
     return 0.0;
 }
 
 double ReachAcrossLines(const GCloud& cloud, double evenDistance) {
     constexpr std::uint64_t Places = 200;
+    constexpr unsigned InEvenDistance = 8;  // at least: a disc of two spacings holds a dozen points
     const KDTree tree(cloud);
     std::vector<double> reaches;
-    for (const GPointDouble& place : SamplePlaces(cloud, Places)) reaches.push_back(FindSurfaceReach(tree, place));
+    for (const GPointDouble& place : SamplePlaces(cloud, Places))
+        reaches.push_back(FindSurfaceReach(tree, place, InEvenDistance));
     if (reaches.empty()) return evenDistance;
     const auto middle = reaches.begin() + std::ptrdiff_t(reaches.size() / 2);
     std::ranges::nth_element(reaches, middle);

@@ -11,10 +11,11 @@ class KDTree;
 
 namespace kyl::Data::Cloud {
 
-// 0 where the nearest points show the surface, and where no number of them does: on a cable, and beside few points.
-double FindSurfaceReach(const Partition::Octree3D::KDTree& tree, const GPointDouble& place);
+// 0 where so many nearest points show the surface, and where no number of them does: on a cable, and beside few points.
+double FindSurfaceReach(const Partition::Octree3D::KDTree& tree, const GPointDouble& place, unsigned fewest = 16);
 
-// For a whole cloud: the distance that suits it where points are even, or the median reach if that is larger.
+// For a whole cloud: the distance that suits it where points are even, twice their spacing, or the median reach if that
+// is larger.
 double ReachAcrossLines(const GCloud& cloud, double evenDistance);
 
 }  // namespace kyl::Data::Cloud

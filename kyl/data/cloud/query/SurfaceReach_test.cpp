@@ -26,7 +26,7 @@ PointCloud Field(int denser, double noise, double unit) {
 
 TEST(SurfaceReach, GoesOverSeveralLinesWhereTheyAreDense) {
     for (const double unit : {1.0, 1000.0})
-        for (const int denser : {10, 25, 100})
+        for (const int denser : {5, 10, 25, 100})
             for (const double noise : {0.0, 0.003}) {
                 SCOPED_TRACE(testing::Message() << unit << ' ' << denser << ' ' << noise);
                 const double reach = ReachAcrossLines(Field(denser, noise, unit).Convert(), 0.0) / unit;
