@@ -69,15 +69,12 @@ void Reduce(GPolyhedron& mesh, double deviation, bool onlySelection, int flags, 
     ReduceDeviation::Compute(input, inOut);
 }
 
-// Triangles that disagree with their neighbours are turned as most of the area says. Where half of a closed piece or
-// more did, the file doesn't know its side: then it faces outwards, as solids do. What lies within it, as the wall of a
-// cavity, only turns along.
+// Triangles that disagree with their neighbours are turned as most of the area says. Where that turned more than a
+// tenth of a closed piece, the file doesn't know its side: then it faces outwards, as solids do. What lies within it,
+// as the wall of a cavity, only turns along.
 void Orient(GPolyhedron& mesh, bool isFromFile) {
-    if (!HasLinkRunningOneWay(mesh)) return;
-    std::vector<bool> disagrees(mesh.Triangles.size());
-    for (const Triangle* const t : mesh.Triangles)
-        for (const int k : {0, 1, 2})
-            if (RunsLikeNeighbor(*t, k)) disagrees[t->TableIndex] = true;
+    const std::vector<bool> wasTurned = FindTurnedTriangles(mesh.Triangles);
+    if (wasTurned.empty()) return;
     GPolyhedron2::CheckInvertPolyTri(mesh);
     if (!isFromFile) return;
 
@@ -86,8 +83,8 @@ void Orient(GPolyhedron& mesh, bool isFromFile) {
     const Nesting nesting(pieces);
     std::vector<std::uint32_t> outer, inner;
     const auto isMixed = [&](const Piece& piece) {
-        const auto isAtFault = [&](const Triangle* t) { return disagrees[t->TableIndex]; };
-        return 2 * std::ranges::count_if(piece.Triangles, isAtFault) >= std::ssize(piece.Triangles);
+        const auto count = std::ranges::count_if(piece.Triangles, [&](auto* t) { return wasTurned[t->TableIndex]; });
+        return 10 * count > std::ssize(piece.Triangles);
     };
     for (std::uint32_t i = 0; i < pieces.size(); ++i)
         if (pieces[i].IsClosed && pieces[i].Volume < 0.0 && isMixed(pieces[i]) &&

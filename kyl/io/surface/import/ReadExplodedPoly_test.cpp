@@ -347,12 +347,12 @@ TEST(ReadExplodedPoly, ASolidWithBacksUnderOrOverASheetComesOnce) {
     }
 }
 
-// The mesh of a room faces inwards, and that of a pillar in it outwards. Only the file knows. But of a block, a few
-// large triangles have most of the area, and are turned over; and so is most of a hollow ball. Another one is inside
-// out but for a single triangle, and stays so.
+// The mesh of a room faces inwards, and that of a pillar in it outwards. Only the file knows. But of a block, the two
+// largest faces are turned over, and so is most of a hollow ball. Another one is inside out but for a single triangle,
+// and stays so.
 TEST(ReadExplodedPoly, SolidsFaceOutwardsIfManyOfTheirTrianglesDisagree) {
     const Testing::TempFolder folder;
-    GPolyhedron block = Shapes::Cube(), hollow = Shapes::Sphere(2, 0.3);
+    GPolyhedron block = Shapes::GriddedCube(6), hollow = Shapes::Sphere(2, 0.3);
     for (Triangle* const t : block.Triangles)
         if (std::abs(t->GetNormal(1).z) > 0.5) t->Invert(0);
     block = Shapes::Mapped(block, [](const GPointDouble& p) { return GPointDouble(9 * p.x + 5, 9 * p.y, 0.1 * p.z); });
