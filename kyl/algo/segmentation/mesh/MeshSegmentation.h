@@ -45,9 +45,10 @@ public:
         std::optional<double> MergeMaxDistance = {};
         std::optional<double> MinRegionArea = {};  // regions no larger are left out: their triangles are in no segment
         // The root mean square deviation of a region's vertices from its feature, without the worst tenth of them, is
-        // below this. Vertices that only tiny triangles have don't count, such as those that a flat wall takes in of
-        // the fillets beside it. Without a tolerance no feature is sought. The first fit that passes counts, in the
-        // order plane, cylinder, sphere, cone; a cylinder or a sphere only if the triangles follow it too.
+        // below this. For a plane, vertices count by the area around them, as a flat wall takes in strips of the
+        // fillets beside it; for the others, those that only tiny triangles have don't count. Without a tolerance no
+        // feature is sought. The first fit that passes counts, in the order plane, cylinder, sphere, cone; a cylinder
+        // or a sphere only if the triangles follow it too.
         std::optional<double> FittingTolerance = {};
         // After each kind of merging, a region of at most so many triangles goes to the largest neighbour that faces
         // its way within a right angle.

@@ -51,6 +51,12 @@ Segments Recognised(const Mesh& mesh, Kind kinds = AllKinds, double angle = TenD
     return SegmentsOf({.Mesh = mesh, .FeaturesToExtract = kinds, .AngleThreshold = angle, .FittingTolerance = 1e-3});
 }
 
+bool HasPlane(const Segments& segments, const GVector3& normal) {
+    return std::ranges::any_of(segments, [&](const auto& segment) {
+        return segment.Type == FeatureType::Plane && Dot(segment.Feature->Normal, normal) > 0.9999;
+    });
+}
+
 Mesh RoughSheet(int cells) {
     std::mt19937 random(1);
     return WithNormals(Shapes::Sheet(cells, cells, [&](double, double) { return double(random() % 1000) * 3e-4; }));
@@ -197,10 +203,21 @@ TEST(MeshSegmentation, FlatWallsBetweenFilletsArePlanes) {
     }));
     const Segments segments =
         SegmentsOf({.Mesh = block, .FeaturesToExtract = AllKinds, .AngleThreshold = 0.2, .FittingTolerance = 0.01});
-    for (const GVector3& side : {GVector3::XDir, -GVector3::XDir, GVector3::YDir, -GVector3::YDir}) {
-        EXPECT_TRUE(std::ranges::any_of(segments, [&](const auto& segment) {
-            return segment.Type == FeatureType::Plane && Dot(segment.Feature->Normal, side) > 0.9999;
-        }));
+    for (const GVector3& side : {GVector3::XDir, -GVector3::XDir, GVector3::YDir, -GVector3::YDir})
+        EXPECT_TRUE(HasPlane(segments, side));
+}
+
+// There the strips that a wall takes in meet in corners, and have nearly all triangles.
+TEST(MeshSegmentation, WallsOfARoundedBoxArePlanes) {
+    const Mesh box = WithNormals(Shapes::Mapped(Shapes::GriddedCube(9, 2.0, {-1, -1, -1}), [](const GPointDouble& p) {
+        const GPointDouble corner(std::copysign(27.0, p.x), std::copysign(17.0, p.y), std::copysign(7.0, p.z));
+        return corner + 3.0 * (p - GPointDouble()).Normalized();
+    }));
+    const Segments segments =
+        SegmentsOf({.Mesh = box, .FeaturesToExtract = AllKinds, .AngleThreshold = 0.2, .FittingTolerance = 0.01});
+    for (const GVector3& side : {GVector3::XDir, GVector3::YDir, GVector3::ZDir}) {
+        EXPECT_TRUE(HasPlane(segments, side));
+        EXPECT_TRUE(HasPlane(segments, -side));
     }
 }
 

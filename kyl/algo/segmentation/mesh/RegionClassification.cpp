@@ -102,8 +102,23 @@ std::optional<Fitted<FCone>> FitCone(const GCloud& sample, const GVector3& start
 
 namespace {
 
-// Without the vertices of tiny triangles. Where a flat wall has taken in the first strips of the fillets beside it,
-// these have hardly an area, but most of the vertices.
+// For planes: the corners of the triangles, each as often as these have area. A flat wall takes in the first strips of
+// the fillets beside it, which have hardly an area, but most of the vertices.
+GCloud SampleByArea(const Region& region) {
+    constexpr int Shares = 100;  // of the area: each gives the corners of the triangle in which its middle lies
+    double area = 0.0, passed = 0.0;
+    for (const Triangle* const t : region.Triangles) area += t->GetArea();
+    PointCloud points;
+    int share = 0;
+    for (const Triangle* const t : region.Triangles) {
+        passed += t->GetArea();
+        for (; (share + 0.5) * area < Shares * passed; ++share)
+            for (const MeshVertex* const v : t->Vertex) points.AddPoint(v->Position);
+    }
+    return points.Convert();
+}
+
+// For round shapes, whose length counts, too: all vertices but those of tiny triangles.
 GCloud SampleWithoutTiny(const Region& region) {
     constexpr double Tiny = 0.15;  // of the mean area; so all of them together are less than that part of the region
     double area = 0.0;
@@ -130,7 +145,8 @@ void ClassifyRegion(Region& region, double tolerance, FeatureExtraction wanted) 
     };
 
     region.Type = FeatureType::None;
-    if (isRecognised(FeatureExtraction::Plane, FeatureType::Plane, FitPlane)) {
+    if (isRecognised(FeatureExtraction::Plane, FeatureType::Plane,
+                     [&](const GCloud&) { return FitPlane(SampleByArea(region)); })) {
         FPlane& plane = std::get<FPlane>(region.Feature);
         if (Dot(plane.Normal, region.GetSumOfNormals()) < 0.0) plane.SetNormalDir(-plane.Normal);
         plane.OptimizeOrientation(region.Sample(0.0));
