@@ -12,8 +12,9 @@
 // Textures, colours and extra data are taken over from the surface under the new triangles. Seams of a texture keep
 // their course as borders do. More vertices are left where the colours or values of vertices change unevenly, but not
 // where they only scatter in a fine mesh: there a vertex gets the mean of the colours that it stands for, except in the
-// second copy of a model that is stored twice. Vertices that no triangle uses stay, and count. For a bound on the
-// distance, take ReduceDeviation.
+// second copy of a model that is stored twice. From more than some ten times as many triangles, painted patterns stay
+// sharper in two calls, the first with about five times the target, but more noise stays, too. Vertices that no
+// triangle uses stay, and count. For a bound on the distance, take ReduceDeviation.
 #pragma once
 
 #include <cstdint>

@@ -14,6 +14,10 @@
 // so, in the same places, and there a vertex may stay a little beside the surface. Where sheets touch along an edge,
 // both keep it.
 //
+// Round walls of solids keep their shape with edges up to four times their diameter, open tubes may lose it sooner. The
+// mean length, which 0 stands for, is more than that where a long tube from CAD is made of slivers: give a length
+// there.
+//
 // Triangles that are turned against their neighbours, as in some files, are turned back; after a failure, such a mesh
 // is as it was. Where they can't all agree, as on a Moebius strip, the surface gets a border across it: both its sides
 // stay together unless free edges are remeshed, too.
