@@ -356,6 +356,27 @@ TEST(GapAndFlush, ThePlaneIsFoundAndKept) {
     }
 }
 
+// Scanners often miss it in a narrow joint. The line was then laid along the end of the bend.
+TEST(GapAndFlush, NoGapIsMeasuredFromAFlangeThatWasNotScanned) {
+    const Panels panels;
+    const Multiline gauge = panels.Section(Panels::Gauge);
+    for (const double flange : {-1.0, -0.5, 1.0, 2.0}) {
+        SCOPED_TRACE(flange);
+        std::vector<GPointDouble> points = panels.Profile(Panels::Master, 0.1);
+        std::erase_if(points, [&](const GPointDouble& p) { return p.z < -panels.radius - flange; });
+        Joint joint(panels, QZ_PROCESSING_MA);
+        EXPECT_EQ(joint.Run(Multiline(points), gauge), flange < 0.0 ? CannotCompute : 0);
+        EXPECT_NEAR(joint.Nominal(), flange < 0.0 ? 0.0 : panels.gap, 0.05);
+
+        FContour contour;
+        OutputInformation output;
+        contour.getContour().MasterPoint = panels.OnTop();
+        contour.getContour().Sections[Panels::Master].Section = Multiline(points);
+        contour.getContour().Sections[Panels::Gauge].Section = gauge;
+        EXPECT_EQ(contour.Compute_MA(output, nullptr), flange < 0.0 ? CannotCompute : 0);
+    }
+}
+
 // Each flange lies within the reach of what smooths the other one.
 TEST(GapAndFlush, NoiseDoesNotDrawThePanelsOfANarrowJointTogether) {
     const Panels panels{.gap = 1.5, .top = 10.0, .length = 4.5};

@@ -82,6 +82,15 @@ int DirectionFromBend(const CaseRun& run, unsigned rep1) {
     return Forward;
 }
 
+// Splines end straight, so a section that stops within the bend seems to have its REP2 among its last vertices.
+void CheckFlangeFollows(const CaseRun& run, int verticesAfterRep2) {
+    constexpr int Fewest = 8;  // a millimetre of a flange gives more
+    constexpr char NoFlange[] = "MA - The section ends in the bend of the master panel";
+    if (verticesAfterRep2 >= Fewest) return;
+    if (!run.IsReporting) ThrowNoValue(NoFlange);  // nobody would learn of it
+    run.Report(NoFlange);
+}
+
 bool LiesBetween(const GPointDouble& p, const GPointDouble& a, const GPointDouble& b) {
     constexpr double Collinear = 0.001;  // mm²: twice the area of the triangle between the three
     return Dot(a - p, p - b) > 0.0 && Cross(p - b, a - p).Length() < Collinear;
@@ -127,6 +136,7 @@ ReferenceLine FitMasterLineFromRep2(const CaseRun& run) {
     const Multiline& section = run.Section(run.Master);
     const int rep2 = InnerVertex(section, run.Rep2(run.Master).Point);
     const int step = int(ClosestVertex(section, run.Rep1(run.Master).Point)) > rep2 ? Backward : Forward;
+    CheckFlangeFollows(run, step == Forward ? int(section.GetPointCount()) - 1 - rep2 : rep2);
     const Stretch flange = WalkStraight(run, rep2 + step, step, ReferenceLength, run.Noise[run.Master]);
     return FitLine(VerticesBetween(section, rep2 + step, flange.Last), flange.Length);
 }

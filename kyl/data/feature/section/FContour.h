@@ -77,12 +77,14 @@ public:
     // nothing is thrown: the result alone tells of a failure.
     //
     // The gap from the line of the master's flange to the gauge point that QZ_COMPUTATION_STRATEGY_FG_MA_CASE chooses.
+    // It takes about a millimetre of that flange: a section that ends in the bend is a failure.
     int Compute_MA(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
     // The shortest distance between the sections.
     int Compute_MB(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
     // The gap between the two bends, along the master's top.
     int Compute_MC(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
-    // The gap from the master's line at the master point, which lies on its flange, to the gauge's bend.
+    // The gap from the master's line at the master point, which lies on its flange, to the gauge's bend. The flange
+    // must be straight for 1.5 to either side of that point.
     int Compute_MD(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
     // The flush: how far the gauge point that QZ_COMPUTATION_STRATEGY_FG_NA_CASE chooses lies below the master's top.
     int Compute_NA(QZMM::OutputInformation& output, const QZMM::InputParameter* params);
