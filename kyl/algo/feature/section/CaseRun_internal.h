@@ -24,6 +24,8 @@ using ContourPointPair = std::array<ContourPoint, 2>;
 [[noreturn]] void ThrowCannot(const InputParameter& params, const std::string& what);
 
 double MaxDeviationOf(const InputParameter& params);  // 0 when it isn't given
+// Of the scan that is sectioned, to either side of the plane. (PanelSections.cpp)
+double HalfSlabThickness(const InputParameter& params);
 
 inline std::string ToText(const GPointDouble& p) { return ToText(GVector3(p)); }
 unsigned ClosestVertex(const Multiline& line, const GPointDouble& point);  // the first; throws without one

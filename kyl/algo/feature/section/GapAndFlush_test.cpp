@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "kyl/algo/feature/section/CaseRun_internal.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/feature/measured/MF_Contour.h"
 #include "kyl/data/line/GMultiLine.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Near.h"
@@ -497,6 +499,30 @@ TEST(GapAndFlush, TheNoiseOfOverlappingPassesDoesNotCrumpleTheSections) {
     Multiline section, other;
     MF_Contour::SectionMasterAndGaugeClouds(params, master, gauge, point, normal, section, other);
     EXPECT_NEAR(section.GetLength() / panels.Section(Panels::Master).GetLength(), 1.0, 0.04);
+}
+
+// A slot across the plane divides the master there, but it stays one panel.
+TEST(GapAndFlush, ALongNoisyScanIsSmoothedOnlyAroundTheGivenPlane) {
+    const Panels panels{.length = 30.0};
+    PointCloud scan, master, gauge;
+    for (const GPointDouble& p : panels.Scan(0.2, 0.05))
+        if (p.x < -8.0 || p.x > -6.0 || std::abs(p.y) > 8.0) scan.AddPoint(p);
+    OutputInformation output;
+    const GPointDouble onTop = panels.OnTop().Point;
+    GPointDouble point;
+    GVector3 normal = GVector3::YDir;
+    MF_Contour::FindFlushAndGapSectionPlane(InputParameter(QZ_PROCESSING_MA), output, &scan.Convert(), &onTop, point,
+                                            normal, master, gauge);
+    EXPECT_LT(master.ComputeBoundingBox().GetLowerPt().x, -11.0);
+    EXPECT_GT(master.ComputeBoundingBox().GetUpperPt().x, -2.5);
+    const auto noiseOfTop = [&](double from, double to) {
+        double squares = 0.0, count = 0.0;
+        for (const GPointDouble& p : master)
+            if (p.x < -5.0 && p.y > from && p.y < to) squares += p.z * p.z, ++count;
+        return std::sqrt(squares / count);
+    };
+    EXPECT_LT(noiseOfTop(-2.0, 2.0), 0.025);
+    EXPECT_NEAR(noiseOfTop(10.0, 15.0), 0.05, 0.005);
 }
 
 TEST(GapAndFlush, ASectionThatRunsBackOverItselfIsRefused) {

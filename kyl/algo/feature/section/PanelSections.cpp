@@ -109,8 +109,7 @@ std::optional<Sections> SectionClouds(const InputParameter& params, Panels& pane
 // The whole panel if the slab holds next to nothing.
 PointCloud SelectSlab(const InputParameter& params, const PointCloud& panel, const GPointDouble& point,
                       const GVector3& normal) {
-    constexpr double LeastHalfThickness = 2.0;  // the rims of the mesh must stay clear of the plane
-    const GVector3 half = normal.Normalized() * std::max(LeastHalfThickness, ThicknessOf(params));
+    const GVector3 half = normal.Normalized() * HalfSlabThickness(params);
     const GPointDouble from = point - half, to = point + half;
     const GPointDouble low = panel.Convert().GetLowerPoint(), high = panel.Convert().GetUpperPoint();
     const double radius = std::max((point - low).Length(), (point - high).Length()) + (high - low).Length();
@@ -224,6 +223,11 @@ std::optional<Sections> SectionMeshesWithoutCrumples(const InputParameter& param
 }
 
 }  // namespace
+
+double QZMM::HalfSlabThickness(const InputParameter& params) {
+    constexpr double Least = 2.0;  // the rims of the mesh must stay clear of the plane
+    return std::max(Least, ThicknessOf(params));
+}
 
 int MF_Contour::SectionMasterAndGaugeClouds(const InputParameter& params, PointCloud& masterCloud,
                                             PointCloud& gaugeCloud, const GPointDouble& point, const GVector3& normal,

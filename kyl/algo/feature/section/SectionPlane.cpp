@@ -23,6 +23,7 @@
 #include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
+#include "kyl/data/feature/fitted/FPlane.h"
 #include "kyl/data/feature/measured/MF_Contour.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/surface/GPolyhedron.h"
@@ -74,12 +75,24 @@ std::optional<Panels> SplitCloud(const InputParameter& params, const PointCloud&
 // In which surfaces are fitted to smooth a scan; detail of that size goes with the noise.
 double SmoothingRadius(const Cloud::TypicalNoise& noise) { return 3.0 * std::max(noise.Deviation, noise.Spacing); }
 
-PointCloud Smoothed(const InputParameter& params, const PointCloud& scan, const Cloud::TypicalNoise& noise) {
+// Only around the plane if that is given. The rest just tells what hangs together, as around a hole in the section.
+PointCloud Smoothed(const InputParameter& params, const PointCloud& scan, const Cloud::TypicalNoise& noise,
+                    const std::optional<Plane>& plane) {
     using Algo::Polish::ImproveCloud;
-    PointCloud smooth = scan.Clone();
+    const double radius = SmoothingRadius(noise);
+    PointCloud smooth, rest;
+    if (plane) {
+        const double distance = HalfSlabThickness(params) + 4.0 * radius;  // surfaces are fitted over 2.5 of these
+        SplitByShape(scan.Convert(), FPlane(plane->Point, plane->Normal),
+                     {.Margin = distance, .Inside = &smooth.Convert(), .Outside = &rest.Convert()});
+    } else {
+        smooth = scan.Clone();
+    }
     ImproveCloud::InOut inOut{smooth};
-    const auto code = ImproveCloud::Compute({SmoothingRadius(noise), Unit::Radian{0.7}}, inOut);
-    if (code == ImproveCloud::ExitCode::Success) return smooth;
+    if (ImproveCloud::Compute({radius, Unit::Radian{0.7}}, inOut) == ImproveCloud::ExitCode::Success) {
+        smooth.AddCloud(rest);
+        return smooth;
+    }
     LogWarning(params, "The noisy scan could not be smoothed, and is measured as it is");
     return scan;
 }
@@ -117,11 +130,12 @@ bool IsPartMissing(const PointCloud& scan, const Panels& panels, const Cloud::Ty
 
 // Points that noise moves about as far as they lie apart fill a band. Cuts would run around that instead of along it,
 // and a flange may part from its top. So the scan is smoothed.
-std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& given) {
+std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& given,
+                                const std::optional<Plane>& plane) {
     const PointCloud scan = Cloud::WithoutRepeatedPoints(given);
     const Cloud::TypicalNoise noise = Cloud::FindTypicalNoise(scan);
     if (!noise.SpoilsMeshes) return SplitCloud(params, given);
-    const std::optional<Panels> smooth = SplitCloud(params, Smoothed(params, scan, noise));
+    const std::optional<Panels> smooth = SplitCloud(params, Smoothed(params, scan, noise, plane));
     if (smooth && IsPartMissing(scan, *smooth, noise)) {
         LogError(params, "Noise tears the panels of the scan apart");
         return std::nullopt;
@@ -143,7 +157,7 @@ std::optional<Panels> SplitScan(const InputParameter& params, const PointCloud& 
     const std::size_t left = panels[Left].GetPointCount(), right = panels[Right].GetPointCount();
     const bool areFragments = left + right < scan.GetPointCount() / 2 || std::min(left, right) <= TooFewPoints;
     if (!areFragments) {
-        for (PointCloud& panel : panels) panel = Smoothed(params, panel, noise);
+        for (PointCloud& panel : panels) panel = Smoothed(params, panel, noise, plane);
         if (!AreWithin(tooNear, panels)) return panels;
     }
     LogError(params, "The joint is too narrow for the noise of the scan");
@@ -167,7 +181,8 @@ std::optional<Panels> SplitMesh(const InputParameter& params, const Mesh& mesh) 
     return SplitCloud(params, vertices);
 }
 
-std::optional<Panels> SplitFlushAndGapInputData(const InputParameter& params, GComp* inputData) {
+std::optional<Panels> SplitFlushAndGapInputData(const InputParameter& params, GComp* inputData,
+                                                const std::optional<Plane>& plane) {
     LogStep(params, "Going to split input data in two clouds");
     if (auto* const mesh = dynamic_cast<GPolyhedron*>(inputData)) {
         LogStep(params, "Input Data is a Mesh");
@@ -175,7 +190,7 @@ std::optional<Panels> SplitFlushAndGapInputData(const InputParameter& params, GC
     }
     if (auto* const cloud = dynamic_cast<GCloud*>(inputData)) {
         LogStep(params, "Input Data is a Cloud");
-        return SplitScan(params, PointCloud(cloud, Conversion::DontTakeOwnership{}));
+        return SplitScan(params, PointCloud(cloud, Conversion::DontTakeOwnership{}), plane);
     }
     LogError(params, "Invalid Input Data");
     return std::nullopt;
@@ -437,7 +452,9 @@ int MF_Contour::FindFlushAndGapSectionPlane(const InputParameter& params, Output
                                             GVector3& sectionNormal, PointCloud& masterCloud, PointCloud& gaugeCloud) {
     LogStep(params, "Main method to find flush and gap section plane");
     output.SetCurrentItermediateStep("FindFlushAndGapSectionPlane");
-    const std::optional<Panels> panels = SplitFlushAndGapInputData(params, inputData);
+    std::optional<Plane> given;
+    if (masterPoint && sectionNormal.nequals(GVector3::NullVector)) given = {*masterPoint, sectionNormal};
+    const std::optional<Panels> panels = SplitFlushAndGapInputData(params, inputData, given);
     if (!panels) ThrowCannot(params, "split input object");
     DumpOf(params).Cloud("leftCloud", (*panels)[Left]);
     DumpOf(params).Cloud("rightCloud", (*panels)[Right]);

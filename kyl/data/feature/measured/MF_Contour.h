@@ -49,7 +49,8 @@ public:
     // Splits a cloud or a mesh into its two largest parts; the master is the one nearer to the master point, which may
     // be null. A normal that isn't null stays, and the plane passes through the master point. Else the plane is found
     // that crosses the middle of the joint at right angles: for that the panels must be about flat, and lie side by
-    // side. The points of a scan with wide noise come smoothed. Gives 0. (algo/feature/section/SectionPlane.cpp)
+    // side. The points of a scan with wide noise come smoothed, but around a given plane only. Gives 0.
+    // (algo/feature/section/SectionPlane.cpp)
     static int FindFlushAndGapSectionPlane(const QZMM::InputParameter& params, QZMM::OutputInformation& output,
                                            GComp* inputData, const GPointDouble* masterPoint,
                                            GPointDouble& sectionPoint, GVector3& sectionNormal, PointCloud& masterCloud,
