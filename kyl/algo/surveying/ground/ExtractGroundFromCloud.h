@@ -14,8 +14,9 @@
 // ridges that slopes lead up to. The 30 degrees of the example then suit most terrain. Less, such as 20, finds lower
 // bushes and sheds in flat country; more, such as 45, keeps sharper rocks, but also low bushes.
 //
-// Time and memory grow with the number of points and that of the nodes. The result doesn't depend on the number of
-// threads.
+// Time and memory grow with the number of points and that of the nodes. These fill the box of the cloud, also where it
+// has no points, and take some 125 bytes each. So turn a long survey to run along x, and cut a bent one into pieces.
+// The result doesn't depend on the number of threads.
 #pragma once
 
 #include <cstdint>

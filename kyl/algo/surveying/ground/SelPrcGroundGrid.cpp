@@ -60,6 +60,7 @@ SelPrcGroundGrid::SelPrcGroundGrid(const GCloud* cloud, double step, double angl
     const GVector3 extent = upper - lower;
     const double width = std::max(extent.x, extent.y);
     m_StartHeight = m_BoxMax.z + (width > extent.z ? width : 0.0);
+    m_HighestCorner = m_BoxMax.z + std::numbers::sqrt2 * m_Step / m_TanAngle;
 
     // Rounding may have put the outermost points beyond the cloud's box. A side that cuts off no stray cuts off
     // nothing.
@@ -178,6 +179,7 @@ void SelPrcGroundGrid::PushCellCorners(GridIndex cell) {
 }
 
 void SelPrcGroundGrid::PushOnwards(const Front& from) {
+    if (Node(from.At).Position.z > m_HighestCorner) return;
     const auto [i, j] = from.At;
     for (const GridIndex next : {GridIndex{i + from.Onwards.i, j}, GridIndex{i, j + from.Onwards.j}})
         if (HasNode(next)) m_NodeStack.push_back({next, from.Onwards});

@@ -70,6 +70,8 @@ struct SelPrcGroundGrid : Partition::Selection::SelectProc3D {
     double m_AngleRad = 0.0, m_TanAngle = 0.0, m_TanAngle2 = 0.0;  // between the vertical and the side of a cone
     GPointDouble m_BoxMin, m_BoxMax;                               // points outside don't count
     double m_StartHeight = 0.0;
+    // No corner of a cell with points ends up above this: what a cone does from there on, it does to empty land.
+    double m_HighestCorner = 0.0;
     std::unordered_set<const void*> m_ExcludedSet;  // nor do these
 
     // The thermometer, which may be null, outlives the grid.
