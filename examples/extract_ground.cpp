@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <iomanip>
 #include <numbers>
+#include <set>
+#include <utility>
 
 #include "Files.h"
 #include "kyl/algo/experimental/CloudDensityFilter.h"
@@ -14,7 +16,9 @@
 #include "kyl/algo/section/MeshPlaneSection.h"
 #include "kyl/algo/surveying/ground/ExtractGroundFromCloud.h"
 #include "kyl/data/cloud/Bulk.h"
+#include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/math/Matrix3x4.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -39,12 +43,37 @@ Unit::Radian ToSlope(const std::string& text) {
     return Unit::Radian{degrees * (std::numbers::pi / 180.0)};
 }
 
-// The side of a square that holds four points on average, as seen from above.
-double ChooseStep(const PointCloud& survey) {
+double AreaOfBox(const PointCloud& survey) {
     const GVector3 extent = ComputeBoxWithoutStrays(survey.Convert()).GetDiagonal();
-    const double step = 2.0 * std::sqrt(extent.x * extent.y / double(survey.GetPointCount()));
-    if (survey.GetPointCount() < 50 || !(step > 0.0)) throw std::runtime_error("too few points for a terrain");
-    return step;
+    return extent.x * extent.y;
+}
+
+// The grid of the ground fills the survey's box, so a long survey wants to run along x or y. This turns it about z by
+// whole degrees, to where the box is smallest.
+Matrix3x4 FindTurn(const PointCloud& survey) {
+    PointCloud sample;
+    for (const GPointDouble& p : SamplePlaces(survey.Convert(), 10'000)) sample.AddPoint(p);
+    Matrix3x4 best;
+    double least = AreaOfBox(sample);
+    for (int degrees = 1; degrees < 90; ++degrees) {
+        Matrix3x4 turn;
+        turn.InitRotZ({}, degrees * (std::numbers::pi / 180.0));
+        PointCloud turned = sample.Clone();
+        turned.Transform(turn);
+        if (const double area = AreaOfBox(turned); area < least) least = area, best = turn;
+    }
+    return best;
+}
+
+// The side of a square that holds four points on average, as seen from above. Where a survey bends, much of its box is
+// empty. So the area is that of the squares with points, of a size to hold a hundred each if the box were full.
+double ChooseStep(const PointCloud& survey) {
+    const double count = double(survey.GetPointCount()), box = AreaOfBox(survey), side = 10.0 * std::sqrt(box / count);
+    if (count < 50 || !(side > 0.0)) throw std::runtime_error("too few points for a terrain");
+    std::set<std::pair<double, double>> squares;
+    for (const GPointDouble& p : survey)
+        if (p.IsValid()) squares.emplace(std::floor(p.x / side), std::floor(p.y / side));
+    return 2.0 * std::sqrt(std::min(box, double(squares.size()) * side * side) / count);
 }
 
 // Echoes below the ground would pass for its lowest points. Gives the number of those removed.
@@ -67,15 +96,19 @@ ExtractGroundFromCloud::Output FindGround(const PointCloud& survey, double step,
          .meshingStrategy = ExtractGroundFromCloud::MeshingStrategy::OriginalCloudMeshing,
          .ComputeGroundCloud = true,
          .ProgressBar = ProgressLine("Extracting").Gauge()});
+    if (exitCode == ExtractGroundFromCloud::ExitCode::NoGroundGrid)
+        throw std::runtime_error("the grid over the box of the survey gets too large: cut the survey into pieces");
     if (exitCode != ExtractGroundFromCloud::ExitCode::Success) throw std::runtime_error("no ground was found");
     return terrain;
 }
 
 // The ground is bridged where no point shows it. That is right under houses and trees, but not in wide bays of the
 // survey's outline: these open again. The steps are for small surveys, whose usual triangles are that long.
-void OpenBays(Mesh& terrain, double step) {
+void OpenBays(Mesh& terrain, double area, double step) {
     using Algo::Reconstruction::RemoveLargeTrianglesFromMesh;
-    const double widest = std::max(0.1 * terrain.ComputeBoundingBox().GetDiagonal().Length(), 5.0 * step);
+    const GVector3 box = terrain.ComputeBoundingBox().GetDiagonal();
+    const double filled = std::min(area / (box.x * box.y), 1.0);
+    const double widest = std::max(0.1 * box.Length() * std::sqrt(filled), 5.0 * step);
     RemoveLargeTrianglesFromMesh::InOut inOut{&terrain};
     const auto exitCode =
         RemoveLargeTrianglesFromMesh::Compute({.MaximalAllowedLength = widest, .RemoveOnBorderOnly = true}, inOut);
@@ -122,10 +155,13 @@ int main(int argc, char** argv) try {
     PointCloud survey = ReadCloud(files[0]);
     const std::size_t points = survey.GetPointCount();
 
+    const Matrix3x4 turn = FindTurn(survey);
+    survey.Transform(turn);
     const double step = ChooseStep(survey);
     const std::size_t strays = RemoveStrays(survey, step);
     ExtractGroundFromCloud::Output terrain = FindGround(survey, step, slope);
-    OpenBays(terrain.Mesh, step);
+    OpenBays(terrain.Mesh, double(points) * step * step / 4.0, step);
+    terrain.Mesh.Transform(turn.Inverse());
     const auto [low, high] = terrain.Mesh.ComputeBoundingBox().GetLowerAndUpperPoints();
     const double interval = ChooseInterval(std::max(high.z - low.z, step));
     const std::vector<Multiline> contours = TraceContours(terrain.Mesh, low.z, interval);
