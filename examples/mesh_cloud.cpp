@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "Files.h"
-#include "kyl/algo/experimental/CloudDensityFilter.h"
 #include "kyl/algo/reconstruction/cloud/iS3_GPolyMesh.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 #include "kyl/algo/reconstruction/parallel/ParallelMeshingAllPoints.h"
@@ -20,10 +19,12 @@
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/cloud/query/PointSelection.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/partition/KDTree.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
 using kyl::Algo::Reconstruction::iS3_GPolyMesh;
@@ -73,21 +74,39 @@ Meshed ComputeInParallel(const Mesh3D::Input& input) {
     return {output.Mesh, output.SmoothedNoise};
 }
 
-// Strays would draw the mesh out to them. They are few: where more points lie apart, the scan is only less dense there.
+// A stray lies apart from its neighbours, though many points are around. Far from a scanner all points lie apart, but
+// there they are few: within eight times that gap, a wall has some 200. Strays fill the room, and have a thousand.
+bool IsStray(const kyl::GPointDouble& p, const kyl::Partition::Octree3D::KDTree& tree, double distance) {
+    using namespace kyl::Partition::Octree3D;
+    if (!p.IsValid()) return true;
+    KNNResultSet nearest(3);  // the first one is the point itself
+    tree.KnnSearch(p, nearest, false);
+    const double gap = std::sqrt(nearest.GetResults().back().SquareDistance);
+    if (gap <= 3.0 * distance) return false;
+    LightRadiusResultSet around(8.0 * gap);
+    tree.RadiusSearch(p, around);
+    return around.Count >= 800;
+}
+
+// Strays would draw the mesh out to them.
 PointCloud WithoutStrays(const PointCloud& scan, double distance) {
-    using kyl::Algo::Experimental::Filter::CloudDensityFilter;
-    constexpr double MostStrays = 0.03;  // of all points
-    for (double reach = 3.0 * distance; reach < 100.0 * distance; reach *= 2.0) {
-        PointCloud cloud = scan.Clone();
-        CloudDensityFilter::InOut inOut{cloud};
-        const auto [output, exitCode] = CloudDensityFilter::Compute({reach, 50}, inOut);
-        if (exitCode != CloudDensityFilter::ExitCode::Success) break;
-        const auto count = output.RemovedPoints.GetPointCount();
-        if (double(count) > MostStrays * double(scan.GetPointCount())) continue;
-        if (count > 0) std::cout << "Strays taken away: " << count << "\n";
-        return cloud;
-    }
-    return scan;
+    using namespace kyl::Multithread;
+    const kyl::Partition::Octree3D::KDTree tree(scan);
+    std::vector<char> isStray(scan.GetPointCount());
+    TBBHelper::ParallelForRange(Indices(isStray), [&](const auto& chunk) {
+        std::size_t i = *chunk.begin();
+        for (const kyl::GPointDouble& p :
+             kyl::Data::Cloud::CloudRange(scan, i, *chunk.end(), kyl::Data::Cloud::Component::Coordinate()))
+            isStray[i++] = IsStray(p, tree, distance);
+    });
+    kyl::Data::Cloud::PointSelection strays(scan.Convert(), {});
+    for (std::size_t i = 0; i < isStray.size(); ++i)
+        if (isStray[i]) strays.select(int(i));
+    if (strays.GetCloud()->GetNumber() == 0) return scan;
+    std::cout << "Strays taken away: " << strays.GetCloud()->GetNumber() << "\n";
+    PointCloud cloud = scan.Clone();
+    cloud.Convert() -= *strays.GetCloud();
+    return cloud;
 }
 
 // The settings that suit a real scan follow from the distance between its points.

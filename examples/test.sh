@@ -40,6 +40,14 @@ expect 0 '^Points beyond the deviation: [0-9]{3}' mesh_cloud noisy.xyz smooth.st
 expect 0 'all within 0\.[0-3]' mesh_cloud knot.pts coarse.stl 0.3
 awk 'BEGIN { print 0, 0, 0; for (i = 0; i < 900; i++) print 2600000 + i % 30, 5400000 + int(i / 30), 400 }' >stray.xyz
 expect 0 '^901 points became 1682 triangles' mesh_cloud stray.xyz stray.ply
+awk 'function wall(d, low, high) { return d > 0 ? high / d : low / d }
+     function least(a, b) { return a < b ? a : b }
+     BEGIN { for (a = 0.01; a < 6.28; a += 0.021) for (e = -0.99; e < 1.6; e += 0.02) {
+                 x = cos(a) * cos(e); y = sin(a) * cos(e); z = sin(e)
+                 t = least(wall(z, -1.5, 3), least(wall(x, -12, 18), wall(y, -4, 5)))
+                 print t * x, t * y, t * z }
+             for (i = 0; i < 20; i++) print i - 8, 1, 0.5 }' >hall.xyz
+expect 0 '^Strays taken away: 20$' mesh_cloud hall.xyz hall.stl # of the far walls, nothing
 
 awk 'BEGIN { print "ncols 20\nnrows 20\nxllcorner 0\nyllcorner 0\ncellsize 1"
              for (i = 0; i < 400; i++) printf "%f%s", sin(i % 20 / 5), i % 20 == 19 ? "\n" : " " }' >raster.asc
@@ -145,6 +153,10 @@ expect 0 '^[0-9]{4,} points, 0 off$' awk '
               points++; off += (z - $3) ^ 2 > 0.5 ^ 2 }
     END { print points, "points,", off, "off" }' hills_ground_contours.asc
 expect 0 '^0 contour lines' extract_ground stray.xyz level.ply
+awk 'BEGIN { srand(1); for (i = 0; i < 50000; i++) { x = 5000 * rand(); y = 20 * rand()
+             print 0.8 * x - 0.6 * y, 0.6 * x + 0.8 * y, 100 + sin(x / 9) - (i % 200 ? 0 : 15) } }' >road.xyz
+expect 0 '250 are strays' keep extract_ground road.xyz road.ply # long, and aslant
+expect 0 'heights from 99\.0. to 101\.00' cat said
 expect 2 '^usage' extract_ground hills.pts
 expect 1 'there is no file missing.pts' extract_ground missing.pts out.stl
 expect 1 'cut.pts is damaged' extract_ground cut.pts out.stl
