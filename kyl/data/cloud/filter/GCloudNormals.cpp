@@ -9,7 +9,8 @@
 // a wall. To widen it step by step from a small one fails, as few points don't tell how thick they lie.
 //
 // Clouds are uneven. The radius grows, to 9 times, where it holds too few points, or only some in a line, as scanners
-// leave them. Where it holds too many, only the nearest ones count.
+// leave them. Where it holds too many, only the nearest ones count. Those may all lie in one dense line: there the
+// radius is the reach of the surface, which goes over several lines, and all points within it count.
 //
 // Where the scanner's place is known, normals point to it, and neighbours count the less the more they were seen from
 // another side. Stripes of a scanner lie beside each other with small steps between them: a point takes its neighbours
@@ -220,7 +221,9 @@ public:
 
     double GetSquareRadius() const { return m_SquareRadius; }
     std::size_t GetCount() const { return m_Neighbors.size(); }
-    bool IsLargeEnough() const { return GetCount() >= MinimumCount && (m_OwnStripe == NoStripe || m_HasTwoStripes); }
+    bool IsLargeEnough(unsigned least) const {
+        return GetCount() >= least && (m_OwnStripe == NoStripe || m_HasTwoStripes);
+    }
     // Points at the radius weigh nothing. Beside many points in one place, nearly all may lie there.
     bool HasEnoughInside() const {
         const auto isInside = [&](const Neighbour& point) { return point.SquareDistance < m_SquareRadius; };
@@ -359,20 +362,22 @@ public:
 private:
     GVector3 Estimate(Neighborhood& neighbours, const ScanNoise& noise, std::uint64_t index,
                       const GPointDouble& point) const {
+        constexpr unsigned InLines = 1024;  // so many always show several of the lines over which the reach goes
         // The usual radius holds some 30 points, unless they lie denser than elsewhere.
-        const unsigned most = m_IsByDensity ? 64 : MaximumCount, enough = m_IsByDensity ? 32 : MaximumCount;
+        double radius = m_Radius;
+        unsigned most = m_IsByDensity ? 64 : MaximumCount, enough = m_IsByDensity ? 32 : MaximumCount;
+        if (const double reach = noise.ReachAt(point); reach > 0.0)
+            radius = reach, most = 2 * InLines, enough = InLines;
+        const unsigned least = noise.LiesInLines() ? ScanNoise::PointsThatShowSurface : MinimumCount;
         for (const double factor : RadiusFactors) {
             const bool isLast = factor == RadiusFactors.back();
             neighbours.Start(index, point, !isLast && !m_Scanner.Stripes.empty());
-            const bool isDense = !neighbours.TakeWithin(Square(factor * m_Radius), most);
+            const bool isDense = !neighbours.TakeWithin(Square(factor * radius), most);
             if (isDense) neighbours.TakeNearest(enough);
-            auto sums = neighbours.SumUp<Falloff::Sharp>();
-            const auto areArea = [&] { return FindWidth(sums.GetScatterMatrix()) > StripWidth; };
-            if (isDense && !(neighbours.HasEnoughInside() && areArea())) {
-                neighbours.TakeNearest(MaximumCount);
-                sums = neighbours.SumUp<Falloff::Sharp>();
-            }
-            if (!isLast && !(neighbours.IsLargeEnough() && (isDense || areArea()))) continue;
+            if (isDense && !neighbours.HasEnoughInside()) neighbours.TakeNearest(MaximumCount);
+            const auto sums = neighbours.SumUp<Falloff::Sharp>();
+            const auto isArea = [&] { return FindWidth(sums.GetScatterMatrix()) > StripWidth; };
+            if (!isLast && !(neighbours.IsLargeEnough(least) && (isDense || isArea()))) continue;
             return SeeThroughNoise(neighbours, noise, point, FitPlane(sums));
         }
         return {};

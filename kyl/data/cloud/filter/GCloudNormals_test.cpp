@@ -96,12 +96,39 @@ TEST(GCloudNormals, AreThoseOfTheSurface) {
          [&](double u, double v) { return plane(std::floor(u * 45.0) / 45.0, v); }, 0.0003, 0.5},
         {"and forty times as far as their points",
          [&](double u, double v) { return plane(std::floor(u * 22.0) / 22.0, v); }, 0.0003, 0.5},
+        {"whose noise passes for the width of a surface",
+         [&](double u, double v) { return plane(std::floor(u * 22.0) / 22.0, v); }, 0.003, 0.5},
     };
     for (const auto& [name, surface, noise, greatestError] : cases) {
         SCOPED_TRACE(name);
         Samples samples(surface, 20'000, noise);
         EXPECT_EQ(samples.Cloud.ComputePointNormals(0.0, 0, nullptr), 0);
         EXPECT_LT(samples.GetMeanError(), greatestError);
+    }
+}
+
+// A scanner turns above a level floor. Near it, points lie so dense in each ring that the nearest ones are all of one;
+// somewhat farther away, only the nearest dozen. They are stored column by column, and each 256th is of the same ring,
+// whatever the others are like.
+TEST(GCloudNormals, OfAFloorAroundAScanner) {
+    constexpr double Height = 1.5, Highest = 1.4;  // in radians, from straight down
+    constexpr int Rings = 32;
+    struct Case {
+        int Columns;
+        double Lowest, Noise;
+    };
+    for (const auto& [columns, lowest, noise] : {Case{3000, 0.2, 0.002}, {750, 0.8, 0.008}}) {
+        Testing::Random random;
+        GCloud cloud;
+        for (int i = 0; i < columns * Rings; ++i) {
+            const double around = 2.0 * std::numbers::pi * (i / Rings) / columns;
+            const double away = Height * std::tan(lowest + (Highest - lowest) * (i % Rings) / Rings);
+            cloud.AddPointInMemory({away * std::cos(around), away * std::sin(around), random.Gaussian(noise)});
+        }
+        EXPECT_EQ(cloud.ComputePointNormals(0.0, 0, nullptr), 0);
+        const std::vector<GVector3> normals = cloud.BuildNormalTable();
+        const auto isRight = [](const GVector3& normal) { return std::abs(normal.z) > 0.95; };
+        EXPECT_GT(std::ranges::count_if(normals, isRight), 0.99 * double(normals.size())) << columns;
     }
 }
 

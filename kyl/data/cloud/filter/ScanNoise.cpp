@@ -20,6 +20,7 @@
 #include "kyl/data/cloud/filter/PointLayers_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
+#include "kyl/data/cloud/query/SurfaceReach_internal.h"
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -70,6 +71,10 @@ double Quantile(std::vector<double>& values, double share) {
 }
 
 double Median(std::vector<double>& values) { return Quantile(values, 0.5); }
+
+// One of each block of points. Which one changes from block to block, by Fibonacci hashing: any pattern might take some
+// rows whole, and leave others out.
+std::uint64_t ChosenOf(std::uint64_t block, std::uint64_t size) { return (block * 0x9E3779B97F4A7C15 >> 32) % size; }
 
 // Of what a function finds at each of some places.
 template <class Find>
@@ -158,6 +163,7 @@ LocalQuantiles::LocalQuantiles(const std::vector<GPointDouble>& places, const st
         for (const KNNResult& place : near.GetResults()) around.push_back(values[place.Index]);
         if (!around.empty()) m_Values[i] = Quantile(around, share);  // else it is no valid place
     });
+    if (std::ranges::all_of(m_Values, [](double value) { return value == 0.0; })) m_Places.Clear();
 }
 
 double LocalQuantiles::At(const GPointDouble& place) const {
@@ -169,10 +175,16 @@ double LocalQuantiles::At(const GPointDouble& place) const {
 }
 
 ScanNoise::ScanNoise(const KDTree& tree, const GCloud& cloud, std::uint64_t first, std::uint64_t end) {
-    std::vector<GPointDouble> samples;
-    for (std::uint64_t i = first; i < end; i += PointsPerSample)
-        samples.push_back(*CloudRange(cloud, i, i + 1, Component::Coordinate()).begin());
+    const auto placeOf = [&](std::uint64_t i) { return *CloudRange(cloud, i, i + 1, Component::Coordinate()).begin(); };
+    std::vector<GPointDouble> samples, fromAllRows;  // the noise of one row is that of all, but not how dense it is
+    for (std::uint64_t i = first; i < end; i += PointsPerSample) {
+        samples.push_back(placeOf(i));
+        fromAllRows.push_back(placeOf(i + ChosenOf(i, std::min(PointsPerSample, end - i))));
+    }
     m_Noise = QuantilesOf(samples, 0.5, [&](const GPointDouble& place) { return NoiseAround(tree, place); });
+    m_Reach = QuantilesOf(fromAllRows, 0.5, [&](const GPointDouble& place) {
+        return FindSurfaceReach(tree, place, PointsThatShowSurface);
+    });
 }
 
 PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise, const Thermometer* onlyForStop) {
@@ -193,11 +205,8 @@ PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise, c
     Multithread::TBBHelper::ParallelForRange(Multithread::TBBHelper::MakeBlockedRange(points), [&](const auto& chunk) {
         std::uint64_t i = chunk.begin().GetPointIndex();
         for (const GPointDouble& point : chunk) {
-            // Which one changes from crowd to crowd, by Fibonacci hashing: any pattern might take some rows whole, and
-            // leave others out.
             const auto crowd = std::uint64_t(std::max(1.0, crowds.At(point)));  // none at invalid points
-            const std::uint64_t kept = (i / crowd * 0x9E3779B97F4A7C15 >> 32) % crowd;
-            isKept[i] = i % crowd == kept;
+            isKept[i] = i % crowd == ChosenOf(i / crowd, crowd);
             ++i;
         }
     });
