@@ -105,14 +105,16 @@ namespace {
 // For planes: the corners of the triangles, each as often as these have area. A flat wall takes in the first strips of
 // the fillets beside it, which have hardly an area, but most of the vertices.
 GCloud SampleByArea(const Region& region) {
-    constexpr int Shares = 100;  // of the area: each gives the corners of the triangle in which its middle lies
+    // Each share of the area gives the corners of the triangle in which its middle lies. Even triangles get one each.
+    constexpr std::size_t FewestShares = 100;
+    const double shares = double(std::max(FewestShares, region.Triangles.size()));
     double area = 0.0, passed = 0.0;
     for (const Triangle* const t : region.Triangles) area += t->GetArea();
     PointCloud points;
-    int share = 0;
+    double share = 0.0;
     for (const Triangle* const t : region.Triangles) {
         passed += t->GetArea();
-        for (; (share + 0.5) * area < Shares * passed; ++share)
+        for (; (share + 0.5) * area < shares * passed; ++share)
             for (const MeshVertex* const v : t->Vertex) points.AddPoint(v->Position);
     }
     return points.Convert();
