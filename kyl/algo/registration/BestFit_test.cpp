@@ -854,6 +854,9 @@ TEST(RunsAlongCurve, TellsACableFromARoughSurfaceAndATunnel) {
     const Scans::Shape pipe = Scans::Pipe(5.0, 1000.0);
     for (int i = 0; i < 20'000; ++i) tunnel.AddPoint(pipe(random.Number(), random.Number()));
     EXPECT_FALSE(RunsAlongCurve(tunnel.Convert()));
+    PointCloud inColumns;  // each 20th point lies in the same ring
+    for (int i = 0; i < 40'000; ++i) inColumns.AddPoint(Scans::Pipe(5.0, 5.0)(i / 20 / 2000.0, i % 20 / 20.0));
+    EXPECT_FALSE(RunsAlongCurve(inColumns.Convert()));
     for (int i = 0; i < 5000; ++i) {
         cable.AddPoint(GPointDouble(std::cos(0.002 * i), std::sin(0.002 * i), 0.0002 * i) + random.Vector(-0.02, 0.02));
         rough.AddPoint(random.Point({0, 0, -0.1}, {5, 5, 0.1}));

@@ -7,6 +7,7 @@
 #include <array>
 #include <cmath>
 #include <Eigen/Dense>
+#include <random>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
@@ -41,15 +42,18 @@ constexpr std::size_t Probes = 100;  // so many points tell what a cloud is like
 // Between the points taken, when there may be so many.
 std::size_t StepFor(const GCloud& cloud, std::size_t most) { return (cloud.GetNumber() + most - 1) / most; }
 
-// Points in one place count once: they would take the places of others among the nearest ones. On request, tells which
-// of the cloud's points were taken.
+// One point of each stride. Always the first one might lie in the same row of each column of a scan. Points in one
+// place count once: they would take the places of others among the nearest ones. On request, tells which of the cloud's
+// points were taken.
 std::vector<GPointDouble> TakeEachOf(const GCloud& cloud, std::size_t step, std::vector<bool>* areTaken = nullptr) {
     std::vector<GPointDouble> points;
     ReserveLarge(points, cloud.GetNumber() / std::max<std::size_t>(step, 1) + 1);
     Partition::KnownPlaces known;
-    std::size_t i = 0;
+    std::minstd_rand random;
+    std::size_t i = 0, chosen = 0;
     for (const GPointDouble& p : CloudRange(cloud, Component::Coordinate())) {
-        const bool isTaken = i++ % step == 0 && known.Add(p);
+        if (i % step == 0) chosen = i + random() % step;
+        const bool isTaken = i++ == chosen && known.Add(p);
         if (isTaken) points.push_back(p);
         if (areTaken) areTaken->push_back(isTaken);
     }
