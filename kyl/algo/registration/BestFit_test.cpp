@@ -288,6 +288,30 @@ TEST(BestFit, JoinsScansInDenseRows) {
     EXPECT_LT(Miss(output.Matrices[1]), 0.01);
 }
 
+// The rings lie up to a hundred times as far apart as the points on them.
+TEST(BestFit, JoinsTurnsOfALaserThatSpinsInARoom) {
+    const auto scan = [](const GPointDouble& scanner, unsigned seed) {
+        const GPointDouble room(9, 6, 3);
+        Random random(seed);
+        PointCloud cloud;
+        for (int ring = 0; ring < 16; ++ring)
+            for (double around = 0.0; around < 6.28; around += 0.0005) {
+                const double up = 0.06 * ring - 0.5;
+                const GVector3 beam(std::cos(up) * std::cos(around), std::cos(up) * std::sin(around), std::sin(up));
+                double range = 1e3;
+                for (const unsigned a : {0u, 1u, 2u})
+                    range = std::min(range, ((beam[a] > 0.0 ? room[a] : 0.0) - scanner[a]) / beam[a]);
+                cloud.AddPoint(scanner + beam * (range + random.Gaussian(0.002)));
+            }
+        return cloud;
+    };
+    const Components components{scan({2.3, 3.9, 1.6}, 1), scan({6.4, 3.1, 1.5}, 2)};
+    const auto [output, code] = BestFit::Compute(
+        {.Components = components, .MaxDistance = 0.3, .Matrices = {{}, Nudge(1.0, {0.0, 0.03, 0.04}, {4, 3, 1})}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(LargestMove(output.Matrices[1], {}, {9, 6, 3}), 0.004);
+}
+
 // The points nearest to a place lie on both sides.
 TEST(BestFit, OneSideOfAThinSheetFitsOntoAScanOfBoth) {
     const auto scanSide = [](double up, unsigned seed) {

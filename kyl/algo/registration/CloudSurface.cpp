@@ -9,9 +9,11 @@
 #include <Eigen/Dense>
 #include <random>
 
+#include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/data/cloud/query/SurfaceReach_internal.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/partition/KnownPlaces_internal.h"
@@ -95,12 +97,36 @@ struct alignas(64) CloudSurface::Patch {
     float h, hx, hy, hxx, hxy, hyy;
 };
 
+// A scanner's lines may lie much farther apart than the points on them. Of these, one of so many is enough; of even
+// points, each is needed, and this is 0 or 1.
+static std::size_t CrowdOnLines(const Partition::Octree3D::KDTree& tree, const GCloud& cloud) {
+    constexpr std::size_t EnoughPoints = 32;  // as far as one must look to see the surface
+    std::vector<std::size_t> counts;
+    for (const GPointDouble& place : Data::Cloud::SamplePlaces(cloud, Probes)) {
+        Partition::Octree3D::LightRadiusResultSet near(Data::Cloud::FindSurfaceReach(tree, place));
+        tree.RadiusSearch(place, near);
+        counts.push_back(near.Count);
+    }
+    if (counts.empty()) return 0;
+    const auto middle = counts.begin() + std::ptrdiff_t(counts.size() / 2);
+    std::ranges::nth_element(counts, middle);
+    return *middle / EnoughPoints;
+}
+
 CloudSurface::CloudSurface(const GCloud& cloud)
     : m_IsCurve(cloud.GetNumber() >= FewestForLines && RunsAlongCurve(cloud)) {
     const std::size_t step = StepFor(cloud, MostPoints);
     std::vector<bool> areTaken;
-    const std::vector<GPointDouble> points = TakeEachOf(cloud, step, &areTaken);
+    std::vector<GPointDouble> points = TakeEachOf(cloud, step, &areTaken);
     m_Tree = Partition::Octree3D::KDTree(points);
+    // On dense lines, the nearest points would all lie in one. Of fewer points, some lie beside it; but so few that the
+    // noise of the line would pass for a slope, unless the fit is held.
+    if (const std::size_t crowd = m_IsCurve ? 0 : CrowdOnLines(m_Tree, cloud); crowd > 1) {
+        areTaken.clear();
+        points = TakeEachOf(cloud, crowd * step, &areTaken);
+        m_Tree = Partition::Octree3D::KDTree(points);
+        m_Hold = 0.01;
+    }
     m_PointCount = points.size();
     m_States = std::make_unique<std::atomic<State>[]>(points.size());
     m_Patches = std::make_unique_for_overwrite<Patch[]>(points.size());
@@ -173,9 +199,8 @@ CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
     patch.SquareRadius = float(around.SquareRadius);
 
     // Least squares in units of the radius, held a little, as few points may not tell all six numbers.
-    constexpr double Hold = 1e-6;
     using Vector6 = Eigen::Matrix<double, 6, 1>;
-    Eigen::Matrix<double, 6, 6> products = Eigen::Matrix<double, 6, 6>::Identity() * (Hold * double(near.size()));
+    Eigen::Matrix<double, 6, 6> products = Eigen::Matrix<double, 6, 6>::Identity() * (m_Hold * double(near.size()));
     Vector6 right = Vector6::Zero();
     for (const KNNResult& neighbour : near) {
         const GVector3 off = (neighbour.Point - around.Centre) / radius;

@@ -49,6 +49,7 @@ private:
 
     bool m_IsCurve;
     std::size_t m_PointCount = 0;
+    double m_Hold = 1e-6;  // draws the patches to their mean planes
     Partition::Octree3D::KDTree m_Tree;
     // Of the points in the tree; patches are made when they are first asked for.
     std::unique_ptr<std::atomic<State>[]> m_States;
