@@ -31,6 +31,11 @@
 // with Success, even if they start in the right place. And a component that hardly overlaps its partner may wander far
 // off, with Success, too. Its RMS deviation is then some times that of the others.
 //
+// Two faults don't even show in the RMS deviation. Many scans from straight above may end some millimetres apart
+// AllTogether, also if they start in the right place: scan from about 45 degrees, and neighbours from the same side, so
+// that they share walls. And in a street, a turn of a spinning laser with 16 rings may end some decimetres off, if the
+// laser has moved by more than 10 m since the other one.
+//
 // No other thread may use the components meanwhile: they carry working data.
 #pragma once
 
