@@ -73,34 +73,40 @@ std::map<std::uint32_t, std::vector<unsigned>> FindBodies(Mesh mesh) {
     return bodies;
 }
 
-// Whether a border reaches about as far as the body: then it is the outline of a sheet, which has no inside. With caps,
-// its hills would be solids, and the caps their bottom.
-bool IsSheet(const Mesh& body, const std::vector<MeshHole>& holes) {
-    constexpr double OfBody = 0.5;
+double WidthOf(const Mesh& body) {
     std::vector<GPointDouble> places;
     for (const MeshVertex* const v : body.GetVertices()) places.push_back(v->Position);
-    const double most = OfBody * WidthOf(places);
-    return std::ranges::any_of(holes, [&](const MeshHole& hole) {
-        std::vector<GPointDouble> border;
-        hole.ForEachCell([&](const auto& cell) { border.push_back(cell.BorderVertex->Position); });
-        return WidthOf(border) > most;
-    });
+    return WidthOf(places);
+}
+
+double WidthOf(const MeshHole& hole) {
+    std::vector<GPointDouble> border;
+    hole.ForEachCell([&](const auto& cell) { border.push_back(cell.BorderVertex->Position); });
+    return WidthOf(border);
 }
 
 }  // namespace
 
-bool AddCaps(Mesh& mesh, Thermometer* progress) {
-    if (mesh.IsClosed()) return false;
+Mesh AddCaps(Mesh& mesh, Thermometer* progress) {
+    if (mesh.IsClosed()) return {};
+    // A border that reaches about as far as the body is the outline of a sheet, which has no inside. With caps, its
+    // hills would be solids, and the caps their bottom.
+    constexpr double OfSheet = 0.5;
+    // No cap may run through its own body: one that lay on it would lose surface. From so narrow a hole, that is next
+    // to nothing, and where the surface beside it crosses itself, there is no other cap.
+    constexpr double OfPinhole = 0.01;
     PartBodies(mesh);
     StopGauge onlyForStop(progress);
     std::vector<Mesh> caps;
     for (const auto& [root, triangles] : FindBodies(mesh.Clone())) {
         Mesh body = PartOf(mesh, triangles);  // by itself: caps may run through others
+        const double width = WidthOf(body);
         std::vector<MeshHole> holes = MeshHole::AllOf(body);
-        if (IsSheet(body, holes)) continue;
+        if (std::ranges::any_of(holes, [=](const MeshHole& hole) { return WidthOf(hole) > OfSheet * width; })) continue;
         for (MeshHole& hole : holes) {
-            // A cap that lay on the body would lose surface. At joints and cracks it has to fold back.
-            FillHole::Compute({.StopIfIntersection = true, .ProgressBar = &onlyForStop, .MayFold = true},
+            const bool isPinhole = WidthOf(hole) < OfPinhole * width;
+            // At joints and cracks it has to fold back.
+            FillHole::Compute({.StopIfIntersection = !isPinhole, .ProgressBar = &onlyForStop, .MayFold = true},
                               {&body, &hole});
             ThrowIfStopped(progress);
         }
@@ -108,9 +114,11 @@ bool AddCaps(Mesh& mesh, Thermometer* progress) {
         std::iota(added.begin(), added.end(), unsigned(triangles.size()));
         if (!added.empty()) caps.push_back(PartOf(body, added));
     }
-    if (caps.empty()) return false;
-    mesh.AddMesh(std::move(caps), false, nullptr);
-    return true;
+    if (caps.empty()) return {};
+    Mesh all;
+    all.AddMesh(std::move(caps), false, nullptr);
+    mesh.AddMesh(all, false, nullptr);
+    return all;
 }
 
 void RemoveCaps(Mesh& healed, const GPolyhedron& former, double tolerance) {

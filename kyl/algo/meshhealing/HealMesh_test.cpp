@@ -242,6 +242,43 @@ TEST(HealMesh, UnitesSolidsWithHoles) {
     EXPECT_NEAR(healed.ComputeSurface(), 12.0 - within - holes, 1e-6);
 }
 
+// An edge is cut right beside its end, as in files that hold 1e-13 for 0.
+TEST(HealMesh, UnitesASolidWithAHoleThoughAVertexIsThereTwice) {
+    auto [points, triangles] = ToArrays(GriddedCube(4, 4.0));
+    const auto [first, last, third] = triangles[0];
+    const auto again = unsigned(points.size());
+    points.push_back(points[first] + 1e-13 * (points[last] - points[first]));
+    for (std::size_t i = 0, count = triangles.size(); i < count; ++i)
+        for (int k = 0; k < 3; ++k) {
+            const unsigned a = triangles[i][k], b = triangles[i][(k + 1) % 3], c = triangles[i][(k + 2) % 3];
+            if (std::minmax(a, b) != std::minmax(first, last)) continue;
+            triangles[i] = {a, again, c};
+            triangles.push_back({again, b, c});
+            break;
+        }
+    triangles.erase(triangles.begin() + 100);
+    const GPolyhedron open = FromArrays(points, triangles);
+    const Mesh alone = Healed(GPolyhedron(open), 1e-5);
+    EXPECT_NEAR(alone.ComputeSurface(), 95.5, 1e-9);
+    EXPECT_EQ(CountFreeEdges(alone), 3u);
+    const Mesh united = Healed(Together(open, Box({6, 0.5, 0.5}, 1, {-1, 1.7, 1.7})), 1e-5);
+    EXPECT_NEAR(united.ComputeSurface(), 95.5 + 4.0, 1e-9);
+}
+
+// The triangles around it are so rough that any cap crosses some.
+TEST(HealMesh, UnitesASolidWithAPinholeWhereItCrossesItself) {
+    Testing::Random random(1);
+    auto [points, triangles] = ToArrays(Mapped(GriddedCube(20, 2.0, {-1, -1, -1}), [&](const GPointDouble& p) {
+        const GPointDouble place(50 + 50 * std::pow(p.x, 3), 50 + 50 * std::pow(p.y, 3), 50 + 50 * std::pow(p.z, 3));
+        if (p.z < 0.999 || std::hypot(p.x, p.y) > 0.3) return place;
+        return place + GVector3(random.Number(-0.2, 0.2), random.Number(-0.2, 0.2), random.Number(-0.1, 0.1));
+    }));
+    triangles.erase(std::ranges::min_element(
+        triangles, {}, [&](const Corners& c) { return (points[c[0]] - GPointDouble(50, 50, 100)).Length(); }));
+    const Mesh healed = Healed(Together(FromArrays(points, triangles), Box({30, 1, 1}, 1, {80, 30, 30})), 1e-3);
+    EXPECT_NEAR(healed.ComputeSurface(), 60000.0 + 40.0, 5.0);
+}
+
 TEST(HealMesh, ASolidWithRaggedHolesAcrossItsEdgesStaysAsItIs) {
     for (const double unit : {1.0, 1000.0}) {
         const GPolyhedron plate = Box({4 * unit, 4 * unit, unit}, 8);
@@ -1351,6 +1388,12 @@ TEST(HealMesh, DoesNotWeldAcrossANarrowPlace) {
     ExpectSound(healed);
     EXPECT_EQ(healed.GetVertexCount(), tube.GetVertexCount());
     EXPECT_EQ(healed.GetTriangleCount(), tube.GetTriangleCount());
+}
+
+TEST(HealMesh, ASolidStaysWhereAllSheetsBesideItVanish) {
+    const GPolyhedron crumb =
+        Mapped(Sheet(1, 1), [](const GPointDouble& p) { return GPointDouble(2.0 + 3e-6 * p.x, 3e-6 * p.y, 0.0); });
+    ExpectSolid(Healed(Together(Cube(), Together(crumb, Moved(crumb, {1, 1, 1}))), 1e-6));
 }
 
 TEST(HealMesh, RefusesToleranceThatFoldsTheSurfaceOrMakesItVanish) {

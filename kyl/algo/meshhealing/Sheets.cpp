@@ -184,6 +184,7 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
     CloseCracks(bordering, tolerance);
     TidyUp(bordering, progress);
     joined.AddMesh(bordering, false, nullptr);  // without the triangles that close up beside solids
+    if (joined.IsEmpty()) return HealMesh::Output{solids};
     const std::optional<Parts> parts = FindParts(joined, solids, tolerance, stages.Next());
     if (!parts) return {};
 

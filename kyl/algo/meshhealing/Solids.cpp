@@ -31,9 +31,11 @@
 #include "kyl/data/surface/boolean/SliverTree_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/query/Pieces_internal.h"
+#include "kyl/data/surface/repair/RemoveDuplicatedVertex.h"
 #include "kyl/data/surface/repair/RepeatedTriangles_internal.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/math/PlaceHash_internal.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/table/DisjointSets.h"
 
 namespace kyl::Algo::MeshHealing::Details {
@@ -61,6 +63,14 @@ Mesh LinkedPartOf(const Mesh& mesh, const Indices& triangles) {
     Mesh part = PartOf(mesh, triangles);
     LinkAnew(part);
     return part;
+}
+
+// As Mesh::AddMesh does.
+void WeldSamePlaces(Mesh& mesh) {
+    using Fusion::RemoveDuplicatedVertex;
+    RemoveDuplicatedVertex::InOut inOut{mesh};
+    if (RemoveDuplicatedVertex::Compute({.LimitAngle = Degree}, inOut) != RemoveDuplicatedVertex::ExitCode::Success)
+        throw Exception::E_Exception("The vertices could not be merged.");
 }
 
 // ---- What has two sides
@@ -460,7 +470,7 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     Mesh capped = PartOf(once, sides.WithoutWalls);
     TurnUnevenOnes(capped);  // as they show without the walls
     LinkAnew(capped);
-    const bool isAnyCapped = AddCaps(capped, progress);
+    const Mesh caps = AddCaps(capped, progress);
     const std::vector<double> volumes = FindVolumesAround(sides.Sheets, capped, tolerance);
     advance(1.0);
     Indices own = sides.WithoutWalls;
@@ -469,19 +479,17 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     isContradictory |= own.size() > sides.WithoutWalls.size();
     std::ranges::sort(own);
     Mesh all = PartOf(once, own);
-    if (isAnyCapped) {
-        Indices caps(capped.GetTriangleCount() - sides.WithoutWalls.size());
-        std::iota(caps.begin(), caps.end(), unsigned(sides.WithoutWalls.size()));
-        all.AddMesh(PartOf(capped, caps), false, nullptr);
-    }
+    if (!caps.IsEmpty()) WeldSamePlaces(all);  // as adding the caps does: the count must stay
+    const std::uint32_t ownCount = all.GetTriangleCount();
+    if (!caps.IsEmpty()) all.AddMesh(caps, false, nullptr);
 
     const auto [solids, walls, others] = Divide(all, tolerance);
     advance(2.0);
     const auto withoutCaps = [&](Indices triangles) {
-        std::erase_if(triangles, [&](unsigned t) { return t >= own.size(); });
+        std::erase_if(triangles, [&](unsigned t) { return t >= ownCount; });
         return LinkedPartOf(all, triangles);
     };
-    SolidsAndSheets found{solids, withoutCaps(others), isAnyCapped};
+    SolidsAndSheets found{solids, withoutCaps(others), !caps.IsEmpty()};
     if (!walls.empty()) found.Sheets.AddMesh(withoutCaps(walls), false, nullptr);
     if (found.Solids.IsEmpty()) return found;
     if (TurnOutwards(found.Solids, tolerance, progress) && !isContradictory) {
