@@ -421,6 +421,17 @@ TEST(HealMesh, ABodyWithAWindowHidesNothing) {
     EXPECT_NEAR(Healed(Together(seen, closed), 1e-5).ComputeSurface(), closed.GetSurface(), 1e-6);
 }
 
+TEST(HealMesh, NobodySeesThroughAMissingTriangle) {
+    const Mesh block = Without(GriddedCube(4, 4.0), [](const GPointDouble& p) {
+        return p.z > 3.99 && std::hypot(p.x - 1.5, p.y - 1.5) < 0.5 && p.x > p.y;
+    });
+    ASSERT_EQ(CountFreeEdges(block), 3u);
+    const GPolyhedron within = Together(Cube(1.0, {1, 1, 1}), Moved(Sheet(1, 1), {1.5, 1.5, 3}));
+    const Mesh healed = Healed(Together(block.Convert(), within), 1e-5);
+    EXPECT_NEAR(healed.ComputeSurface(), 95.5, 1e-9);
+    EXPECT_EQ(CountFreeEdges(healed), 3u);
+}
+
 TEST(HealMesh, ASheetStaysThatLeavesASolidInOnePlace) {
     const Mesh sheet = Mapped(Sheet(30, 30), [](const GPointDouble& p) {
         return GPointDouble(p.x, p.y, p.x == 17.0 && p.y == 11.0 ? 9.0 : 0.0);

@@ -25,6 +25,8 @@
 #include "kyl/algo/meshhealing/Healing_internal.h"
 #include "kyl/algo/meshhealing/TouchingSolids_internal.h"
 #include "kyl/algo/reconstruction/CreateMesh.h"
+#include "kyl/algo/reconstruction/hole/FillHole.h"
+#include "kyl/algo/reconstruction/hole/MeshHole.h"
 #include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/boolean/arrangement/Meetings_internal.h"
 #include "kyl/data/surface/boolean/DeepCrossing_internal.h"
@@ -436,6 +438,16 @@ std::vector<double> FindVolumesAround(const std::vector<Sheet>& sheets, const Me
     return volumes;
 }
 
+// Nobody looks through a hole with three edges.
+Mesh WithMissingTriangles(const Mesh& mesh) {
+    using namespace Reconstruction;
+    if (mesh.IsClosed()) return mesh;
+    Mesh whole = mesh.Clone();
+    for (MeshHole& hole : MeshHole::AllOf(whole))
+        if (hole.Size() == 3) FillHole::Compute({.MayFold = true}, {&whole, &hole});
+    return whole;
+}
+
 }  // namespace
 
 Mesh WithOneSide(const Mesh& mesh, double tolerance) {
@@ -522,7 +534,8 @@ Mesh FindSwallowed(const Mesh& solids, const Mesh& outside, double tolerance) {
     return LinkedPartOf(solids, swallowed);
 }
 
-Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance) {
+Mesh WithoutHidden(const Mesh& sheets, const Mesh& healed, double tolerance) {
+    const Mesh solids = WithMissingTriangles(healed);
     std::unordered_set<std::uint64_t> places;
     for (const MeshVertex* const v : solids.GetVertices()) places.insert(Math::Algebra::PlaceHash(v->Position));
     const auto standsOnSolid = [&](const Triangle* t) {

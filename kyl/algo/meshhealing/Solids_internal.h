@@ -24,7 +24,8 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
 // Of some solids, the pieces that lie within their outer surface and keep farther from it than the tolerance.
 Mesh FindSwallowed(const Mesh& solids, const Mesh& outside, double tolerance);
 
-// Without those that lie wholly within a solid, and without fins: the few crumbs that stand on one.
-Mesh WithoutHidden(const Mesh& sheets, const Mesh& solids, double tolerance);
+// Without those that lie wholly within a solid, and without fins: the few crumbs that stand on one. A solid may lack
+// single triangles.
+Mesh WithoutHidden(const Mesh& sheets, const Mesh& healed, double tolerance);
 
 }  // namespace kyl::Algo::MeshHealing::Details
