@@ -59,14 +59,14 @@ void PartBodies(Mesh& mesh) {
 
 // By their triangles. What hangs in a hole by its corners is of the same body: without it, the hole would be wider, and
 // its cap would lie on what is there already.
-std::map<std::uint32_t, std::vector<unsigned>> FindBodies(Mesh mesh) {
+std::map<std::uint32_t, std::vector<unsigned>> FindBodies(Mesh mesh, Thermometer* onlyForStop) {
     DisjointSets bodyOf(mesh.GetTriangleCount());
     const auto unite = [&](const Triangle* a, const Triangle* b) {
         bodyOf.unite_lock_free(a->TableIndex, b->TableIndex);
     };
     for (const std::vector<Triangle*>& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles))
         for (const Triangle* const t : piece) unite(piece[0], t);
-    for (const MeshHole& hole : MeshHole::AllOf(mesh))  // turns triangles over
+    for (const MeshHole& hole : MeshHole::AllOf(mesh, onlyForStop))  // turns triangles over
         hole.ForEachCell([&](const auto& cell) { unite(cell.BorderTriangle, cell.Next->BorderTriangle); });
     std::map<std::uint32_t, std::vector<unsigned>> bodies;
     for (unsigned t = 0; t < mesh.GetTriangleCount(); ++t) bodies[bodyOf.find(t)].push_back(t);
@@ -96,12 +96,14 @@ Mesh AddCaps(Mesh& mesh, Thermometer* progress) {
     // to nothing, and where the surface beside it crosses itself, there is no other cap.
     constexpr double OfPinhole = 0.01;
     PartBodies(mesh);
+    ThrowIfStopped(progress);
     StopGauge onlyForStop(progress);
     std::vector<Mesh> caps;
-    for (const auto& [root, triangles] : FindBodies(mesh.Clone())) {
+    for (const auto& [root, triangles] : FindBodies(mesh.Clone(), &onlyForStop)) {
         Mesh body = PartOf(mesh, triangles);  // by itself: caps may run through others
+        ThrowIfStopped(progress);
         const double width = WidthOf(body);
-        std::vector<MeshHole> holes = MeshHole::AllOf(body);
+        std::vector<MeshHole> holes = MeshHole::AllOf(body, &onlyForStop);
         if (std::ranges::any_of(holes, [=](const MeshHole& hole) { return WidthOf(hole) > OfSheet * width; })) continue;
         for (MeshHole& hole : holes) {
             const bool isPinhole = WidthOf(hole) < OfPinhole * width;

@@ -71,8 +71,8 @@ std::optional<HealMesh::Output> Heal(const Mesh& mesh, double tolerance, Thermom
     }
     advance();
     const double area = outwards.ComputeSurface();
-    Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces, area);
-    welded = Details::Welded(welded, 10.0 * tolerance, Details::Weld::Seams, area);
+    Mesh welded = Details::Welded(outwards, tolerance, Details::Weld::Pieces, area, progress);
+    welded = Details::Welded(welded, 10.0 * tolerance, Details::Weld::Seams, area, progress);
     if (welded.IsEmpty()) return {};
     advance();
     auto [solids, sheets, haveCaps, wereInsideOut] = Details::TellApart(welded, tolerance, &asking);

@@ -34,7 +34,7 @@ double RaiseToRounding(double tolerance, const Mesh& mesh) {
     return std::max({Math::Utility::ZERO_DBLE, RoundingError * largest, tolerance});
 }
 
-Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea) {
+Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea, const Thermometer* onlyForStop) {
     using MeshRepair::Details::MergeDoubleVertices;
     constexpr std::uint32_t Any = MergeDoubleVertices::Input::Any, Alone = MergeDoubleVertices::Input::Alone;
     std::vector<std::uint32_t> sheets(mesh.GetVertexCount(), Any);
@@ -51,7 +51,9 @@ Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea) {
             for (int k = 0; k < 3; ++k)
                 if ((t->Corner(k) - t->Corner(NextCorner(k))).Length() < distance)
                     sheets[t->Vertex[k]->TableIndex] = sheets[t->Vertex[NextCorner(k)]->TableIndex] = Alone;
+    ThrowIfStopped(onlyForStop);
     const auto [merged, code] = MergeDoubleVertices::Compute({&mesh, distance * distance, &sheets});
+    ThrowIfStopped(onlyForStop);
     if (code == MergeDoubleVertices::ExitCode::UnexpectedError)
         throw Exception::E_Exception("The vertices could not be merged.");
     const double lost = std::max(mesh.ComputeSurface() - merged.Mesh.ComputeSurface(), merged.FoldedArea);

@@ -36,8 +36,9 @@ enum class Weld {
 };
 // Makes one vertex of those within the distance that belong together. So the sides of a sheet may come nearer to each
 // other, as at a narrow waist. The mesh itself, if there are none. Throws Exception::E_Exception where more than a
-// hundredth of the whole area would vanish or fold, if that is given.
-Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea = HUGE_VAL);
+// hundredth of the whole area would vanish or fold, if that is given, and Exception::E_Escape after a stop.
+Mesh Welded(const Mesh& mesh, double distance, Weld which, double wholeArea = HUGE_VAL,
+            const Thermometer* onlyForStop = nullptr);
 
 // Splits edges beside vertices on the other side of a crack, and links what then coincides. The mesh wants tidying up.
 void CloseCracks(Mesh& mesh, double tolerance);

@@ -180,7 +180,7 @@ std::optional<HealMesh::Output> JoinAndCut(const Mesh& sheets, const Mesh& solid
                                            Thermometer* progress) {
     ProgressStages stages(progress, {1, 2, 1});
     const double area = sheets.ComputeSurface() + solids.ComputeSurface();
-    Mesh bordering = Welded(sheets, 10.0 * tolerance, Weld::Borders, area), joined;
+    Mesh bordering = Welded(sheets, 10.0 * tolerance, Weld::Borders, area, progress), joined;
     CloseCracks(bordering, tolerance);
     TidyUp(bordering, progress);
     joined.AddMesh(bordering, false, nullptr);  // without the triangles that close up beside solids

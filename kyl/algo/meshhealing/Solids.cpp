@@ -389,17 +389,20 @@ struct Divided {
     Indices Walls, Others;  // the former end on solids all around
 };
 
-Divided Divide(const Mesh& mesh, double tolerance) {
+Divided Divide(const Mesh& mesh, double tolerance, const Thermometer* onlyForStop) {
     std::vector<bool> isOther(mesh.GetTriangleCount(), true);
     Divided found;
     if (const Indices closed = FindClosed(mesh); !closed.empty()) {
         Mesh part = LinkedPartOf(mesh, closed);
+        ThrowIfStopped(onlyForStop);
         const std::vector<bool> isWall = FindWalls(part);
         Indices outer, solid;
         for (unsigned i = 0; i < closed.size(); ++i) (isWall[i] ? found.Walls : outer).push_back(closed[i]);
         if (!found.Walls.empty()) part = LinkedPartOf(mesh, outer);
         TurnOddOnes(part);
+        ThrowIfStopped(onlyForStop);
         const std::vector<bool> isSolid = FindSolid(part, tolerance);
+        ThrowIfStopped(onlyForStop);
         for (unsigned i = 0; i < isSolid.size(); ++i) {
             if (!isSolid[i]) continue;
             solid.push_back(i);
@@ -495,7 +498,7 @@ SolidsAndSheets TellApart(const Mesh& mesh, double tolerance, Thermometer* progr
     const std::uint32_t ownCount = all.GetTriangleCount();
     if (!caps.IsEmpty()) all.AddMesh(caps, false, nullptr);
 
-    const auto [solids, walls, others] = Divide(all, tolerance);
+    const auto [solids, walls, others] = Divide(all, tolerance, progress);
     advance(2.0);
     const auto withoutCaps = [&](Indices triangles) {
         std::erase_if(triangles, [&](unsigned t) { return t >= ownCount; });
