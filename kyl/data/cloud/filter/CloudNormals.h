@@ -10,7 +10,8 @@ class VoxBaseMulti;
 namespace kyl::Data::Cloud {
 
 // The normal of one point from its octree, turned towards the scanning direction, which may be null. 0 when it was
-// found.
+// found. Where a scanner's lines lie more than some ten times as far apart as the points on them, it goes wrong: all
+// neighbours then are of one line, and its noise passes for a surface. GCloud::ComputePointNormals sees over that.
 short CalculateNormal(const Partition::Octree3D::VoxBaseMulti& octree, const PointInfo& point,
                       const Math::Algebra::GVector3* scanningDirection, Math::Algebra::GVector3& normal);
 
