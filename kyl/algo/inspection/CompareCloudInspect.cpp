@@ -1,24 +1,29 @@
 // A cloud against a cloud. The distance to the nearest point of the reference would mostly show the gaps between its
 // points. So that point only tells whether the reference is near enough; the deviation is measured to the tangent
-// planes in an octree whose leaves are about twice as large as these gaps.
+// planes in an octree whose leaves are about twice as large as these gaps. Where the points lie farther apart than
+// elsewhere, or the lines of a scanner do, a plane reaches beyond its leaf.
+//
+// A plane goes through a single point, and the nearest of several planes counts. So noise brings the surface closer to
+// the measured point, and the mean height of the points around puts it back.
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <limits>
 #include <memory>
-#include <vector>
 
 #include "kyl/algo/analysis/PointDeviations_internal.h"
 #include "kyl/algo/inspection/GCompHelper.h"
+#include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudOctree_internal.h"
+#include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/cloud/query/CloudQueries_internal.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/cloud/query/SurfaceReach_internal.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/foundation/Exceptions.h"
-#include "kyl/math/solver/CovarianceAccumulator.h"
-#include "kyl/math/solver/LeastSpread_internal.h"
+#include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/Scalars_internal.h"
 #include "kyl/partition/ClosestPoint_internal.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
@@ -26,10 +31,14 @@
 #include "kyl/partition/selection/SelectInto_internal.h"
 #include "kyl/partition/selection/shape/SelPrcDistanceBestPlane.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/platform/PerThread.h"
 
 namespace kyl::Data::Cloud {
 
 using namespace Algo::Analysis::Inspection_internal;
+using Partition::Octree3D::KDTree;
+using Partition::Octree3D::KNNResult;
+using Partition::Octree3D::RadiusResultSet;
 using Partition::Octree3D::VoxBaseMulti;
 using Partition::Selection::SelPrcDistanceBestPlane;
 
@@ -43,34 +52,6 @@ struct Match {
     GPointDouble Point;
     double Sign = 1.0;
 };
-
-// How far a place must reach to hold points in more than one line: those of a scanner may lie much farther apart than
-// the points on them. 0 where they don't.
-double ReachAcrossLines(const GCloud& cloud) {
-    constexpr std::size_t MostSamples = 200;
-    constexpr unsigned Usual = 16, Most = 512;  // points around a place
-    constexpr double StripWidth = 0.01;         // see FindWidth: a strip ten times as long as wide
-    const Partition::Octree3D::KDTree tree(cloud);
-    const std::size_t step = cloud.GetNumber() / MostSamples + 1;
-    Partition::Octree3D::KNNResultSet around(Most);
-    std::vector<double> reaches;
-    for (std::size_t i = 0; i < cloud.GetNumber(); i += step) {
-        tree.KnnSearch(cloud.GetPoint(i), around, false);
-        const auto& points = around.GetResults();
-        CovarianceAccumulator sums;
-        double reach = 0.0;
-        bool isLine = true;
-        for (std::size_t k = 0; k < points.size() && isLine; ++k) {
-            sums.AddOffset(points[k].Point - points[0].Point, 1.0);
-            if (k + 1 < Usual || !std::has_single_bit(k + 1)) continue;
-            isLine = !(Math::Utility::FindWidth(sums.GetScatterMatrix()) > StripWidth);
-            if (isLine) reach = std::sqrt(points[k].SquareDistance);
-        }
-        reaches.push_back(isLine ? 0.0 : 2.0 * reach);
-    }
-    std::ranges::nth_element(reaches, reaches.begin() + std::ptrdiff_t(reaches.size() / 2));
-    return reaches[reaches.size() / 2];
-}
 
 class CompareCloudInspectStruct {
 public:
@@ -88,11 +69,11 @@ public:
             const double spacing =
                 Algo::CloudToolbox::ComputeMeanDistance({&reference, Conversion::DontTakeOwnership()});
             constexpr int Flags = GCloud::OctreeFlag::NearCentroid | GCloud::OctreeFlag::DropFarFromCentre;
-            m_Octree.reset(CreateOctree(reference, {.Leaf = std::max(2.0 * spacing, ReachAcrossLines(reference)),
-                                                    .SecondLevel = 1,
-                                                    .Flags = Flags,
-                                                    .Progress = stages.Next()}));
+            m_Octree.reset(CreateOctree(
+                reference, {.Leaf = 2.0 * spacing, .SecondLevel = 1, .Flags = Flags, .Progress = stages.Next()}));
             if (!m_Octree) throw Exception::ImpossibleOperation();
+            m_Points = KDTree(reference);
+            MeasureSurface(reference);
             EstimateNormals(reference, stages.Next());
         }
         EstimateNormals(result, stages.Next());
@@ -128,20 +109,21 @@ private:
     std::optional<Match> FindMatchAlongDirection(const InspectedPoint& point, double limit) const {
         const bool isLimited =
             m_HasAngleLimit && !(m_Mask & GCompHelper::ProjMask_MaxCosOnNormals) && point.ScanningDirection().IsValid();
-        const auto shoot = [&](double side, int tenths, double reach) -> std::optional<Match> {
+        const double reach = std::max(ReachAt(point.Position), m_Octree->leafSide);
+        const auto shoot = [&](double side, int tenths, double most) -> std::optional<Match> {
             GPointDouble hit;
-            if (m_Reference.GetProjPoint(point.Position, side * *m_Direction, 0.1 * tenths * m_Octree->leafSide, hit,
+            if (m_Reference.GetProjPoint(point.Position, side * *m_Direction, 0.1 * tenths * reach, hit,
                                          Partition::Selection::SelPrcRayPnt::FromOrigin, isLimited ? m_MinCosine : -2.0,
                                          nullptr) != GCloud::QueryResult::Found) {
                 return {};
             }
             const double along = Dot(hit - point.Position, *m_Direction);
-            return std::abs(along) <= reach ? std::optional(Match{point.Position + along * *m_Direction, side})
-                                            : std::nullopt;
+            return std::abs(along) <= most ? std::optional(Match{point.Position + along * *m_Direction, side})
+                                           : std::nullopt;
         };
         // Mostly one side has nothing, and many points have no match at all: the widest tube tells at once. What it
         // gives is the nearest point, but one beside the line may be nearer along it.
-        const double widest = limit + m_Octree->leafSide;
+        const double widest = limit + reach;
         const bool isAnyAhead = shoot(1.0, 10, widest).has_value(), isAnyBehind = shoot(-1.0, 10, widest).has_value();
         for (int tenths = 1; tenths <= 10; ++tenths) {
             if (const auto ahead = isAnyAhead ? shoot(1.0, tenths, limit) : std::nullopt) return ahead;
@@ -166,12 +148,13 @@ private:
             SelPrcDistanceBestPlane plane(&m_Reference, point.Position, &normal, limit * limit, m_Direction, bothWays,
                                           testsNormal, m_MinCosine, m_Octree.get(),
                                           m_Mask & GCompHelper::ProjMask_ProcedureFlag);
+            plane.m_Reach = ReachAt(point.Position);
             const Partition::Octree3D::VoxOcExplo3D root{m_Octree->rootSide, 0.0, m_Octree->rootCentre,
                                                          m_Octree->GetRoot()};
             Select(root, plane);
             return plane;
         };
-        const SelPrcDistanceBestPlane plane = findPlane(!IsForwardOnly());
+        SelPrcDistanceBestPlane plane = findPlane(!IsForwardOnly());
         if (m_Direction && IsForwardOnly() && !plane.m_IsOnPlane) {
             // What was found ahead lies beside the line. On a slope, that may be the surface just behind the point.
             const SelPrcDistanceBestPlane nearest = findPlane(true);
@@ -182,14 +165,67 @@ private:
 
         // Where no plane lies below the point, the nearest of all points is better than the nearest representative.
         const double toPlane = std::sqrt(plane.m_BestSqDist);
-        if (!plane.m_IsOnPlane && !testsNormal && !m_Direction && distance < toPlane)
-            return {plane.m_Sign * distance, match->Point, plane.m_BestNormal};
-        return {plane.m_Sign * toPlane, plane.m_BestPoint, plane.m_BestNormal};
+        if (!plane.m_IsOnPlane && !testsNormal && !m_Direction && distance < toPlane) plane.MoveFoot(match->Point);
+        MoveToMeanHeight(plane);
+        if (m_Direction && IsForwardOnly() && plane.m_Sign < 0) return {};
+        return {plane.m_Sign * std::sqrt(plane.m_BestSqDist), plane.m_BestPoint, plane.m_BestNormal};
+    }
+
+    void MeasureSurface(GCloud& reference) {
+        constexpr std::uint64_t PointsPerPlace = 256, FewestPlaces = 100;
+        m_Noise = FindTypicalNoise({&reference, Conversion::DontTakeOwnership()}).Deviation;
+        const std::vector<GPointDouble> places =
+            SamplePlaces(reference, std::max(reference.GetNumber() / PointsPerPlace, FewestPlaces));
+        std::vector<double> reaches(places.size());
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, places.size(), 16), [&](auto i) {
+            reaches[i] = FindSurfaceReach(m_Points, places[i], ScanNoise::PointsThatShowSurface, true);
+        });
+        m_Reach = LocalQuantiles(places, reaches, 0.5);
+    }
+
+    // How far the surface goes on beside a point, where the lines of a scanner, or all points, lie clearly farther
+    // apart than a leaf shows; else 0.
+    double ReachAt(const GPointDouble& place) const {
+        constexpr double Clearly = 2.0;
+        const double reach = m_Reach.At(place);
+        return reach > Clearly * m_Octree->leafSide ? reach : 0.0;
+    }
+
+    // Of the points around. Without noise, all stays as it is.
+    void MoveToMeanHeight(SelPrcDistanceBestPlane& plane) const {
+        constexpr double LeastNoise = 1e-5;  // in leaf sides; less is rounding
+        constexpr double Near = 0.75;        // of the reach
+        constexpr double Deviations = 5.0;
+        constexpr int Steps = 2;  // at first, the far side of the noise may be out of reach
+        if (!(m_Noise > LeastNoise * m_Octree->leafSide)) return;
+        const double across = Deviations * m_Noise;
+        const double along = Near * std::max(ReachAt(plane.m_BestPoint), m_Octree->leafSide);
+        const GVector3 normal = plane.m_BestNormal, direction = m_Direction ? *m_Direction : normal;
+        thread_local PerThread<RadiusResultSet> kept;
+        RadiusResultSet& around = *kept;
+        around.SquareRadius = Square(along) + Square(across);
+        for (int step = 0; step < Steps; ++step) {
+            const GPointDouble foot = plane.m_BestPoint;
+            m_Points.RadiusSearch(foot, around, true);
+            double sum = 0.0, count = 0.0;
+            for (const KNNResult& point : around.Results) {
+                const GVector3 way = point.Point - foot;
+                const double height = Dot(way, normal);
+                if (std::abs(height) < across && (way - height * normal).Length() < along) sum += height, ++count;
+            }
+            const GVector3 move = direction * (sum / count / Dot(direction, normal));
+            // Not where there is no point, or the direction runs along the surface.
+            if (!((move - Dot(move, normal) * normal).Length() < along)) return;
+            plane.MoveFoot(foot + move);
+        }
     }
 
     const GCloud& m_Reference;
     GCloud& m_Result;
     std::unique_ptr<VoxBaseMulti> m_Octree;  // of the reference; null when that is empty
+    KDTree m_Points;                         // of the reference, too
+    LocalQuantiles m_Reach;                  // likewise, and its noise
+    double m_Noise = 0.0;
     const int m_Mask;
     const GVector3* const m_Direction;  // of length 1, or null
     const double m_MinCosine;

@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 #include "kyl/testing/Inspections.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Data::Cloud {
@@ -63,6 +66,22 @@ TEST(CloudAgainstCloud, Options) {
                       {{0.03, 0.04, 0}, {1.01, -1.02, 0}, {None, None, None}}));
     EXPECT_TRUE(AreAt(Stored<ExtraData::CloudProjDirExtraData>(*stored), {{0, 0, 1}, {0, 0, 1}, {}}));
     EXPECT_TRUE(AreNear({stored->GetValMin(), stored->GetValMax()}, {-0.25, 0.5}));
+}
+
+// Of a sheet that is twice as thick as its points lie apart, the other side is no noise.
+TEST(CloudAgainstCloud, TheSidesOfAThinSheetStayApart) {
+    const auto side = [](double height, unsigned seed) {
+        Testing::Random random(seed);
+        Points points;
+        for (int x = 0; x < 60; ++x)
+            for (int y = 0; y < 60; ++y) points.emplace_back(x + 0.3 * seed, y, height + random.Gaussian(0.1));
+        return From(points);
+    };
+    PointCloud sheet = side(0.0, 1);
+    sheet.AddCloud(side(-2.0, 2));
+    double sum = 0.0;
+    for (const double value : ValuesOf(*Inspection{.DistMax = 5.0}.Cloud(sheet.Convert(), side(0.5, 3)))) sum += value;
+    EXPECT_NEAR(sum / 3600, 0.5, 0.02);
 }
 
 // A slope runs through corners of octree cells in which it has no point.
@@ -132,6 +151,52 @@ TEST(CloudAgainstCloud, TheLinesOfAScannerMakeASurface) {
         Values errors = ValuesOf(*Inspection{.Direction = direction}.Cloud(From(lines).Convert(), From(above)));
         for (double& value : errors) value = std::abs(std::abs(value) - (direction.IsValid() ? 0.3 : upright));
         EXPECT_LT(std::ranges::max(errors), 0.01);
+    }
+}
+
+// Its rings lie the farther apart, the farther away they are: a few cm at first, and 10 m at the end.
+TEST(CloudAgainstCloud, GroundAroundAScannerShowsHowFarItRose) {
+    constexpr double step = 0.01, rise = 0.03, noise = 0.0005;
+    const auto scan = [](double height, unsigned seed) {
+        Testing::Random random(seed);
+        const double above = 1.7 - height;
+        Points ground;
+        for (double down = std::atan(above / 2.0); down > std::atan(above / 40.0); down -= step) {
+            const double away = above / std::tan(down);
+            for (double around = 0.002 * seed; around < 0.25 * std::numbers::pi; around += step)
+                ground.emplace_back(away * std::cos(around), away * std::sin(around), height + random.Gaussian(noise));
+        }
+        return From(ground);
+    };
+    for (const GVector3& direction : {GVector3(), GVector3::ZDir}) {
+        Values errors = ValuesOf(*Inspection{.Direction = direction}.Cloud(scan(0.0, 1).Convert(), scan(rise, 2)));
+        for (double& value : errors) value = std::abs(std::abs(value) - rise);
+        const auto isRight = [](double error) { return error < 5.0 * noise; };
+        EXPECT_GT(std::ranges::count_if(errors, isRight), 0.95 * errors.size()) << direction.z;
+    }
+}
+
+// In spacings: the noise of the points, and how far the face moved.
+TEST(CloudAgainstCloud, NoiseHidesNoMovement) {
+    constexpr int side = 60;
+    const auto face = [](double noise, double height, unsigned seed) {
+        Testing::Random random(seed);
+        Points points;
+        for (int x = 0; x < side; ++x)
+            for (int y = 0; y < side; ++y) points.emplace_back(x + 0.3 * seed, y, height + random.Gaussian(noise));
+        return ScannedFromAbove(From(points));
+    };
+    for (const double noise : {0.02, 0.2, 2.0}) {
+        const PointCloud reference = face(noise, 0.0, 1);
+        for (const double moved : {0.0, -5.0 * noise, 5.0 * noise}) {
+            for (const GVector3& direction : {GVector3(), -GVector3::ZDir}) {
+                double sum = 0.0;
+                const auto found = Inspection{.DistMax = 20.0, .Direction = direction}.Cloud(reference.Convert(),
+                                                                                             face(noise, moved, 2));
+                for (const double value : ValuesOf(*found)) sum += value;
+                EXPECT_NEAR(sum / (side * side), moved, 0.1 * noise) << noise << ' ' << direction.z;
+            }
+        }
     }
 }
 

@@ -14,6 +14,10 @@
 // scanning directions, or with normals and ProjMask_MaxCosOnNormals. With more, such as 0.5, points that were seen at a
 // slant lose their own face, too.
 //
+// A reference cloud is measured to the mean height of its points, so that noise hides no movement. Where a wall is
+// thinner than some eight standard deviations of the noise, that lies between its sides, and the values are wrong; so
+// are those around a cable with noise.
+//
 // On a reference (CompareMode_OnReference) a vertex gets the mean over the triangles around it, or if these have no
 // points, that of the nearest ones; but none where these lie farther away than they lie apart, as nothing was scanned
 // there. So that long triangles hide neither a dent nor the border of the scan, they are refined where they would: see

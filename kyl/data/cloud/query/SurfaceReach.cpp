@@ -35,7 +35,7 @@ std::array<double, 6> ScatterOf(std::span<const KNNResult> points, const GVector
 
 }  // namespace
 
-double FindSurfaceReach(const KDTree& tree, const GPointDouble& place, unsigned fewest) {
+double FindSurfaceReach(const KDTree& tree, const GPointDouble& place, unsigned fewest, bool whereEvenToo) {
     constexpr unsigned Most = 512, ToSeeAbove = 8;
     constexpr double LeastWidth = 0.1;  // see FindWidth: a disc has 0.25
     constexpr double Margin = 1.5;      // so that the surface shows from any point of the neighbourhood, too
@@ -48,7 +48,7 @@ double FindSurfaceReach(const KDTree& tree, const GPointDouble& place, unsigned 
         const GVector3 up = Math::Utility::FindLeastSpread(ScatterOf(points, GVector3())).Direction;
         const auto areArea = [&](std::size_t n) { return FindWidth(ScatterOf(points.first(n), up)) > LeastWidth; };
         if (areArea(count) && areArea(2 * count) && areArea(points.size()))
-            return count == fewest ? 0.0 : Margin * std::sqrt(points[count - 1].SquareDistance);
+            return count == fewest && !whereEvenToo ? 0.0 : Margin * std::sqrt(points[count - 1].SquareDistance);
     }
     return 0.0;
 }

@@ -11,8 +11,10 @@ class KDTree;
 
 namespace kyl::Data::Cloud {
 
-// 0 where so many nearest points show the surface, and where no number of them does: on a cable, and beside few points.
-double FindSurfaceReach(const Partition::Octree3D::KDTree& tree, const GPointDouble& place, unsigned fewest = 16);
+// 0 where so many nearest points show the surface, unless asked whereEvenToo, and where no number of them does: on a
+// cable, and beside few points.
+double FindSurfaceReach(const Partition::Octree3D::KDTree& tree, const GPointDouble& place, unsigned fewest = 16,
+                        bool whereEvenToo = false);
 
 // For a whole cloud: the distance that suits it where points are even, twice their spacing, or the median reach if that
 // is larger.

@@ -15,9 +15,11 @@ namespace kyl::Partition::Selection {
 
 namespace {
 
-constexpr double LargestLeaf = 4.1;   // in leaf sides of the octree: larger ones hold strays, which have no plane
-constexpr double UsualLeaf = 1.5;     // in leaf sides, too
-constexpr double NearPoints = 1.0;    // in leaf sides: on a surface, hardly any place is farther from all points
+// In leaf sides of the octree, or in reaches if these are more.
+constexpr double LargestLeaf = 4.1;  // larger ones hold strays, which have no plane
+constexpr double UsualLeaf = 1.5;
+constexpr double NearPoints = 1.0;  // on a surface, hardly any place is farther from all points
+
 constexpr double Widening = 1.05;     // of a leaf, within which its plane holds
 constexpr double Neighborhood = 3.0;  // of a leaf, with those around it
 
@@ -54,7 +56,10 @@ SelPrcDistanceBestPlane::SelPrcDistanceBestPlane(const Data::Cloud::GCloud* clou
       m_NoSideTest(noSideTest) {}
 
 bool SelPrcDistanceBestPlane::IsWithinReach(double squareDistance) const {
-    return m_MaxSqDist >= NoLimit ? squareDistance <= 1e-5 : squareDistance < std::min(m_MaxSqDist, m_SqToBeat);
+    if (m_MaxSqDist >= NoLimit) return squareDistance <= 1e-5;
+    // A plane that reaches far beyond its leaf may be met nearer than that.
+    const bool isNear = squareDistance < m_MaxSqDist || std::sqrt(squareDistance) < std::sqrt(m_MaxSqDist) + m_Reach;
+    return isNear && squareDistance < m_SqToBeat;
 }
 
 bool SelPrcDistanceBestPlane::IsOnTheWay(const GPointDouble& representative, double cellSize) const {
@@ -70,14 +75,15 @@ SelProc_VoxSelectedOutput SelPrcDistanceBestPlane::VoxSelected(VoxOcExplo3D* cel
     if (!IsWithinReach(cell->score)) return SelProc_VoxAllOut;
     if (m_HasDirection && m_MinCos <= -1.0) {
         const double aside = Cross(cell->centre - m_QueryPoint, m_Direction).Length();
-        if (aside > cell->size * (HalfDiagonal + 1.0)) return SelProc_VoxAllOut;
+        if (aside > cell->size * HalfDiagonal + std::max(cell->size, m_Reach)) return SelProc_VoxAllOut;
     }
     return SelProc_VoxExplore;
 }
 
 int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     if (!IsWithinReach(leaf->score)) return 1;  // nor are those that come after it
-    if (leaf->size > LargestLeaf * m_NormalOctree->leafSide || leaf->voxel->GetSubsetNumber() == 0) return 0;
+    const double side = std::max(m_NormalOctree->leafSide, m_Reach);
+    if (leaf->size > LargestLeaf * side || leaf->voxel->GetSubsetNumber() == 0) return 0;
     const Data::Cloud::PointInfo point = leaf->voxel->leaf.points[leaf->voxel->GetRepresentativeIndex()];
     const GPointDouble representative = WorldPoint(point.Point, point.Subset);
 
@@ -96,9 +102,8 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     const bool hasFoot = Math::Projection::ProjPtPlane(foot, representative, normal, m_QueryPoint,
                                                        m_HasDirection ? m_Direction : normal) == 0;
     bool isOnPlane = hasFoot && IsInCell(foot, *leaf, Widening);
-    if (m_HasDirection && !isOnPlane && !IsOnTheWay(representative, leaf->size)) return 0;
+    if (m_HasDirection && !isOnPlane && !IsOnTheWay(representative, std::max(leaf->size, m_Reach))) return 0;
     // The surface may cross a corner of the next leaf, where no point lies: then this plane goes on there.
-    const double side = m_NormalOctree->leafSide;
     // A leaf with few points is large, and reaches beyond borders and over holes.
     const bool mayReachBeyond = !m_HasDirection && leaf->size > UsualLeaf * side;
     const bool needsPoints = hasFoot && (!isOnPlane || mayReachBeyond);
@@ -109,8 +114,7 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     if (!isOnPlane && !goesOn) foot = representative;
 
     const GVector3 way = foot - m_QueryPoint;
-    const bool isAgainstDirection = Dot(way, m_Direction) < 0.0;
-    if (isAgainstDirection && !m_AllowFlip) return 0;
+    if (Dot(way, m_Direction) < 0.0 && !m_AllowFlip) return 0;
 
     // A foot in its leaf is better than one beside, unless that is clearly nearer. On a slope, a representative beside
     // the line is nearer than where the line meets the surface: it only wins by more than a cell.
@@ -122,15 +126,20 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
         rank = square + aside * aside;
     if (!(square < m_MaxSqDist && rank < m_SqToBeat)) return 0;
 
-    const bool isBehind = !m_HasDirection && !m_NoSideTest && Dot(normal, way) >= 0.0 && toScanner().IsValid();
     m_SqToBeat = rank;
-    m_BestSqDist = square;
-    m_Sign = isAgainstDirection || isBehind ? -1 : 1;
     m_Found = true;
     m_IsOnPlane = isOnPlane;
-    m_BestPoint = foot;
     m_BestNormal = normal;
+    m_HasSides = !m_HasDirection && !m_NoSideTest && toScanner().IsValid();
+    MoveFoot(foot);
     return 0;
+}
+
+void SelPrcDistanceBestPlane::MoveFoot(const GPointDouble& foot) {
+    const GVector3 way = foot - m_QueryPoint;
+    m_BestPoint = foot;
+    m_BestSqDist = way.SquareLength();
+    m_Sign = Dot(way, m_Direction) < 0.0 || (m_HasSides && Dot(m_BestNormal, way) >= 0.0) ? -1 : 1;
 }
 
 template int Select(Span<VoxOcExplo3D>, SelPrcDistanceBestPlane&, SelectedList*, SelectedList*, SelectedComp*,

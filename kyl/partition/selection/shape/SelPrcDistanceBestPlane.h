@@ -38,6 +38,7 @@ struct SelPrcDistanceBestPlane : SelectProc3D {
     bool m_AllowFlip;                              // and against it
     const Octree3D::VoxBaseMulti* m_NormalOctree;  // the one that is walked
     bool m_NoSideTest;
+    double m_Reach = 0.0;  // how far a plane holds around its points; if that is less, a leaf side
 
     // ---- Results
     double m_BestSqDist = std::numeric_limits<double>::max();
@@ -54,12 +55,14 @@ struct SelPrcDistanceBestPlane : SelectProc3D {
                             const Octree3D::VoxBaseMulti* normalOctree, bool noSideTest);
     SelProc_VoxSelectedOutput VoxSelected(VoxOcExplo3D* cell);
     int SelectPointsInVoxel(VoxOcExplo3D* leaf);
+    void MoveFoot(const GPointDouble& foot);  // of the surface that was found, to a better place
 
 private:
     bool IsWithinReach(double squareDistance) const;
     bool IsOnTheWay(const GPointDouble& representative, double cellSize) const;
 
     double m_SqToBeat = std::numeric_limits<double>::max();  // by a better foot
+    bool m_HasSides = false;                                 // by the scanner of what was found
 };
 
 }  // namespace kyl::Partition::Selection
