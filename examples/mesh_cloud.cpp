@@ -75,8 +75,10 @@ Meshed ComputeInParallel(const Mesh3D::Input& input) {
 }
 
 // A stray lies apart from its neighbours, though many points are around. Far from a scanner all points lie apart, but
-// there they are few: within eight times that gap, a wall has some 200. Strays fill the room, and have a thousand.
-bool IsStray(const kyl::GPointDouble& p, const kyl::Partition::Octree3D::KDTree& tree, double distance) {
+// there they are few: within eight times that gap, a wall has some 200. Strays fill the room, and have a thousand, or
+// in a small scan half of all.
+bool IsStray(const kyl::GPointDouble& p, const kyl::Partition::Octree3D::KDTree& tree, double distance,
+             std::uint64_t scanSize) {
     using namespace kyl::Partition::Octree3D;
     if (!p.IsValid()) return true;
     KNNResultSet nearest(3);  // the first one is the point itself
@@ -85,7 +87,7 @@ bool IsStray(const kyl::GPointDouble& p, const kyl::Partition::Octree3D::KDTree&
     if (gap <= 3.0 * distance) return false;
     LightRadiusResultSet around(8.0 * gap);
     tree.RadiusSearch(p, around);
-    return around.Count >= 800;
+    return around.Count >= std::min<std::uint64_t>(800, scanSize / 2);
 }
 
 // Strays would draw the mesh out to them.
@@ -97,7 +99,7 @@ PointCloud WithoutStrays(const PointCloud& scan, double distance) {
         std::size_t i = *chunk.begin();
         for (const kyl::GPointDouble& p :
              kyl::Data::Cloud::CloudRange(scan, i, *chunk.end(), kyl::Data::Cloud::Component::Coordinate()))
-            isStray[i++] = IsStray(p, tree, distance);
+            isStray[i++] = IsStray(p, tree, distance, isStray.size());
     });
     kyl::Data::Cloud::PointSelection strays(scan.Convert(), {});
     for (std::size_t i = 0; i < isStray.size(); ++i)

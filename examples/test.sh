@@ -40,6 +40,8 @@ expect 0 '^Points beyond the deviation: [0-9]{3}' mesh_cloud noisy.xyz smooth.st
 expect 0 'all within 0\.[0-3]' mesh_cloud knot.pts coarse.stl 0.3
 awk 'BEGIN { print 0, 0, 0; for (i = 0; i < 900; i++) print 2600000 + i % 30, 5400000 + int(i / 30), 400 }' >stray.xyz
 expect 0 '^901 points became 1682 triangles' mesh_cloud stray.xyz stray.ply
+head -n 301 stray.xyz >few.xyz
+expect 0 '^Strays taken away: 1' mesh_cloud few.xyz few.ply
 awk 'function wall(d, low, high) { return d > 0 ? high / d : low / d }
      function least(a, b) { return a < b ? a : b }
      BEGIN { for (a = 0.01; a < 6.28; a += 0.021) for (e = -0.99; e < 1.6; e += 0.02) {
