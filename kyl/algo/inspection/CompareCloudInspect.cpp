@@ -178,7 +178,7 @@ private:
             SamplePlaces(reference, std::max(reference.GetNumber() / PointsPerPlace, FewestPlaces));
         std::vector<double> reaches(places.size());
         Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, places.size(), 16), [&](auto i) {
-            reaches[i] = FindSurfaceReach(m_Points, places[i], ScanNoise::PointsThatShowSurface, true);
+            reaches[i] = FindSurfaceReach(m_Points, places[i], PointsThatShowSurface, true);
         });
         m_Reach = LocalQuantiles(places, reaches, 0.5);
     }

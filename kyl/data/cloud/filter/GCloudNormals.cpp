@@ -10,7 +10,7 @@
 //
 // Clouds are uneven. The radius grows, to 9 times, where it holds too few points, or only some in a line, as scanners
 // leave them. Where it holds too many, only the nearest ones count. Those may all lie in one dense line: there the
-// radius is the reach of the surface, which goes over several lines, and all points within it count.
+// radius is at least the reach of the surface, which goes over several lines, and all points within it count.
 //
 // Where the scanner's place is known, normals point to it, and neighbours count the less the more they were seen from
 // another side. Stripes of a scanner lie beside each other with small steps between them: a point takes its neighbours
@@ -32,6 +32,7 @@
 #include "kyl/data/cloud/filter/ScanNoise_internal.h"
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/query/CloudToolbox.h"
+#include "kyl/data/cloud/query/SurfaceReach_internal.h"
 #include "kyl/data/cloud/storage/GCloudExtraDataContainer.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -362,13 +363,14 @@ public:
 private:
     GVector3 Estimate(Neighborhood& neighbours, const ScanNoise& noise, std::uint64_t index,
                       const GPointDouble& point) const {
-        constexpr unsigned InLines = 1024;  // so many always show several of the lines over which the reach goes
+        constexpr unsigned InLines = 1024;  // so many show several lines, unless these are extremely dense
         // The usual radius holds some 30 points, unless they lie denser than elsewhere.
         double radius = m_Radius;
         unsigned most = m_IsByDensity ? 64 : MaximumCount, enough = m_IsByDensity ? 32 : MaximumCount;
         if (const double reach = noise.ReachAt(point); reach > 0.0)
-            radius = reach, most = 2 * InLines, enough = InLines;
-        const unsigned least = noise.LiesInLines() ? ScanNoise::PointsThatShowSurface : MinimumCount;
+            radius = m_IsByDensity ? reach : std::max(reach, m_Radius), most = 2 * InLines, enough = InLines;
+        // Beside dense lines, there are others whose nearest dozen points are still of one line.
+        const unsigned least = m_IsByDensity && noise.LiesInLines() ? PointsThatShowSurface : MinimumCount;
         for (const double factor : RadiusFactors) {
             const bool isLast = factor == RadiusFactors.back();
             neighbours.Start(index, point, !isLast && !m_Scanner.Stripes.empty());

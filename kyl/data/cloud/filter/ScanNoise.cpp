@@ -182,9 +182,7 @@ ScanNoise::ScanNoise(const KDTree& tree, const GCloud& cloud, std::uint64_t firs
         fromAllRows.push_back(placeOf(i + ChosenOf(i, std::min(PointsPerSample, end - i))));
     }
     m_Noise = QuantilesOf(samples, 0.5, [&](const GPointDouble& place) { return NoiseAround(tree, place); });
-    m_Reach = QuantilesOf(fromAllRows, 0.5, [&](const GPointDouble& place) {
-        return FindSurfaceReach(tree, place, PointsThatShowSurface);
-    });
+    m_Reach = QuantilesOf(fromAllRows, 0.5, [&](const GPointDouble& place) { return FindSurfaceReach(tree, place); });
 }
 
 PointCloud ThinCrowdedRows(const PointCloud& cloud, const TypicalNoise& noise, const Thermometer* onlyForStop) {

@@ -30,9 +30,7 @@ public:
     ScanNoise(const Partition::Octree3D::KDTree& tree, const GCloud& cloud, std::uint64_t first, std::uint64_t end);
 
     double At(const GPointDouble& place) const { return m_Noise.At(place); }
-    // See FindSurfaceReach: where scan lines are dense, and whether they are so anywhere. Where it is 0, fewer points
-    // than these may still be of a single line.
-    static constexpr unsigned PointsThatShowSurface = 16;
+    // See FindSurfaceReach: where scan lines are dense, and whether they are so anywhere.
     double ReachAt(const GPointDouble& place) const { return LiesInLines() ? m_Reach.At(place) : 0.0; }
     bool LiesInLines() const { return !m_Reach.IsZero(); }
 

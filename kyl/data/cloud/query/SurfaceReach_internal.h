@@ -11,10 +11,12 @@ class KDTree;
 
 namespace kyl::Data::Cloud {
 
+constexpr unsigned PointsThatShowSurface = 16;  // if they are even; fewer may still be of a single line
+
 // 0 where so many nearest points show the surface, unless asked whereEvenToo, and where no number of them does: on a
 // cable, and beside few points.
-double FindSurfaceReach(const Partition::Octree3D::KDTree& tree, const GPointDouble& place, unsigned fewest = 16,
-                        bool whereEvenToo = false);
+double FindSurfaceReach(const Partition::Octree3D::KDTree& tree, const GPointDouble& place,
+                        unsigned fewest = PointsThatShowSurface, bool whereEvenToo = false);
 
 // For a whole cloud: the distance that suits it where points are even, twice their spacing, or the median reach if that
 // is larger.
