@@ -372,8 +372,8 @@ public:
     // without area are left out unless they join others: err counts them, and the log, which needs no name, lists them.
     // Those that are there twice the same way round count once, and of a closed surface with a back for each, the side
     // that faces outwards. Half of a binary STL file throws E_PrematureEOF, and PLY strips throw E_FileError. "orient"
-    // turns triangles that disagree with their neighbours, as most of the area says. Where half of a closed piece or
-    // more did, it faces outwards if it comes from a file.
+    // turns triangles that disagree with their neighbours, as most of the area says. Where that turned more than a
+    // tenth of a closed piece, it faces outwards if it comes from a file.
     static std::unique_ptr<MeshTable> ReadExplodedPoly(const General::KylString& path, const General::KylString& log,
                                                        int& err, Thermometer* progress, unsigned format,
                                                        double accuracy, bool orient);
