@@ -104,9 +104,10 @@ ExtractGroundFromCloud::Output FindGround(const PointCloud& survey, double step,
 
 // The ground is bridged where no point shows it. That is right under houses and trees, but not in wide bays of the
 // survey's outline: these open again. The steps are for small surveys, whose usual triangles are that long.
-void OpenBays(Mesh& terrain, double area, double step) {
+void OpenBays(Mesh& terrain, std::size_t points, double step) {
     using Algo::Reconstruction::RemoveLargeTrianglesFromMesh;
     const GVector3 box = terrain.ComputeBoundingBox().GetDiagonal();
+    const double area = double(points) * step * step / 4.0;  // see ChooseStep
     const double filled = std::min(area / (box.x * box.y), 1.0);
     const double widest = std::max(0.1 * box.Length() * std::sqrt(filled), 5.0 * step);
     RemoveLargeTrianglesFromMesh::InOut inOut{&terrain};
@@ -160,7 +161,7 @@ int main(int argc, char** argv) try {
     const double step = ChooseStep(survey);
     const std::size_t strays = RemoveStrays(survey, step);
     ExtractGroundFromCloud::Output terrain = FindGround(survey, step, slope);
-    OpenBays(terrain.Mesh, double(points) * step * step / 4.0, step);
+    OpenBays(terrain.Mesh, points, step);
     terrain.Mesh.Transform(turn.Inverse());
     const auto [low, high] = terrain.Mesh.ComputeBoundingBox().GetLowerAndUpperPoints();
     const double interval = ChooseInterval(std::max(high.z - low.z, step));

@@ -16,6 +16,7 @@
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/ChosenOf_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/platform/PerThread.h"
 #include "kyl/platform/table/PackedLists_internal.h"
@@ -51,9 +52,6 @@ double Quantile(std::vector<double>& values, double share) {
     std::ranges::nth_element(values, at);
     return *at;
 }
-
-// One of each block of points, in no rhythm that the lines of a scanner could have, too.
-std::size_t ChosenOf(std::size_t block, std::size_t size) { return (block * 0x9E3779B97F4A7C15 >> 32) % size; }
 
 // A scan of the whole may lie beside the far denser one of a detail. Then one foot in so many leaves places out.
 void AddSamplesToThinPlaces(const std::vector<std::size_t>& feet, const std::vector<GPointDouble>& places,

@@ -25,8 +25,8 @@ struct ExtractLineAutomatic {
     struct Input {
         // The width of the search: more than six standard deviations of a line, or fourteen where it sags, which else
         // comes in pieces; and at most two thirds of the distance to the next one: beyond, lines are missed, and it may
-        // take a minute. Lines are over ten times as long. Where the scan lies in profiles, at
-        // least 2.5 times the distance between these, or lines are missed.
+        // take a minute. Lines are over ten times as long. Where the scan lies in profiles, at least 2.5 times the
+        // distance between these, or lines are missed.
         double Radius = 0.0;
         // The length of the steps of the tracing; without one, the radius. Less than the distance to the next line, and
         // in bends as for ExtractLineSection.

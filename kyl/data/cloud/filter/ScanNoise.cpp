@@ -25,6 +25,7 @@
 #include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
+#include "kyl/math/ChosenOf_internal.h"
 #include "kyl/math/Scalars_internal.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/math/solver/LeastSpread_internal.h"
@@ -71,10 +72,6 @@ double Quantile(std::vector<double>& values, double share) {
 }
 
 double Median(std::vector<double>& values) { return Quantile(values, 0.5); }
-
-// One of each block of points. Which one changes from block to block, by Fibonacci hashing: any pattern might take some
-// rows whole, and leave others out.
-std::uint64_t ChosenOf(std::uint64_t block, std::uint64_t size) { return (block * 0x9E3779B97F4A7C15 >> 32) % size; }
 
 // Of what a function finds at each of some places.
 template <class Find>
