@@ -1,6 +1,7 @@
 #include "kyl/algo/meshhealing/Caps_internal.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <map>
 #include <numeric>
@@ -93,8 +94,9 @@ Mesh AddCaps(Mesh& mesh, Thermometer* progress) {
     // hills would be solids, and the caps their bottom.
     constexpr double OfSheet = 0.5;
     // No cap may run through its own body: one that lay on it would lose surface. From so narrow a hole, that is next
-    // to nothing, and where the surface beside it crosses itself, there is no other cap.
-    constexpr double OfPinhole = 0.01;
+    // to nothing, and where the surface beside it crosses itself, there is no other cap. The open end of a long pipe is
+    // no pinhole, so it goes by the side of a square with the body's area.
+    constexpr double OfPinhole = 0.005;
     PartBodies(mesh);
     ThrowIfStopped(progress);
     StopGauge onlyForStop(progress);
@@ -102,11 +104,11 @@ Mesh AddCaps(Mesh& mesh, Thermometer* progress) {
     for (const auto& [root, triangles] : FindBodies(mesh.Clone(), &onlyForStop)) {
         Mesh body = PartOf(mesh, triangles);  // by itself: caps may run through others
         ThrowIfStopped(progress);
-        const double width = WidthOf(body);
+        const double width = WidthOf(body), side = std::sqrt(body.ComputeSurface());
         std::vector<MeshHole> holes = MeshHole::AllOf(body, &onlyForStop);
         if (std::ranges::any_of(holes, [=](const MeshHole& hole) { return WidthOf(hole) > OfSheet * width; })) continue;
         for (MeshHole& hole : holes) {
-            const bool isPinhole = WidthOf(hole) < OfPinhole * width;
+            const bool isPinhole = WidthOf(hole) < OfPinhole * side;
             // At joints and cracks it has to fold back.
             FillHole::Compute({.StopIfIntersection = !isPinhole, .ProgressBar = &onlyForStop, .MayFold = true},
                               {&body, &hole});

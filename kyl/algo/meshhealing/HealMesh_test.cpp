@@ -279,6 +279,23 @@ TEST(HealMesh, UnitesASolidWithAPinholeWhereItCrossesItself) {
     EXPECT_NEAR(healed.ComputeSurface(), 60000.0 + 40.0, 5.0);
 }
 
+// Its open end is narrow beside the length, but no pinhole.
+TEST(HealMesh, ARodStaysThatComesOutOfALongSleeve) {
+    std::vector<GPointDouble> points;
+    for (const auto& [half, z] : {std::pair(0.6, 150.0), {0.6, 0.0}, {0.2, 0.0}, {0.2, 200.0}})
+        for (const auto& [x, y] : {std::pair(1, 1), {-1, 1}, {-1, -1}, {1, -1}})
+            points.emplace_back(half * x, half * y, z);
+    std::vector<Corners> triangles{{12, 13, 14}, {12, 14, 15}};
+    for (unsigned ring = 0; ring < 12; ring += 4)
+        for (unsigned i = 0; i < 4; ++i) {
+            const unsigned a = ring + i, b = ring + (i + 1) % 4;
+            triangles.push_back({a, b, b + 4});
+            triangles.push_back({a, b + 4, a + 4});
+        }
+    const GPolyhedron sleeve = FromArrays(points, triangles);
+    EXPECT_NEAR(Healed(GPolyhedron(sleeve), 1e-3).ComputeSurface(), sleeve.GetSurface(), 1e-6);
+}
+
 TEST(HealMesh, ASolidWithRaggedHolesAcrossItsEdgesStaysAsItIs) {
     for (const double unit : {1.0, 1000.0}) {
         const GPolyhedron plate = Box({4 * unit, 4 * unit, unit}, 8);
