@@ -199,7 +199,7 @@ private:
         constexpr int Steps = 2;  // at first, the far side of the noise may be out of reach
         if (!(m_Noise > LeastNoise * m_Octree->leafSide)) return;
         const double across = Deviations * m_Noise;
-        const double along = Near * std::max(ReachAt(plane.m_BestPoint), m_Octree->leafSide);
+        const double along = Near * m_Reach.At(plane.m_BestPoint);
         const GVector3 normal = plane.m_BestNormal, direction = m_Direction ? *m_Direction : normal;
         thread_local PerThread<RadiusResultSet> kept;
         RadiusResultSet& around = *kept;
@@ -213,9 +213,11 @@ private:
                 const double height = Dot(way, normal);
                 if (std::abs(height) < across && (way - height * normal).Length() < along) sum += height, ++count;
             }
+            if (count == 0.0) return;
             const GVector3 move = direction * (sum / count / Dot(direction, normal));
-            // Not where there is no point, or the direction runs along the surface.
+            // Not where the direction runs along the surface, nor beyond the limit.
             if (!((move - Dot(move, normal) * normal).Length() < along)) return;
+            if (!((foot + move - plane.m_QueryPoint).SquareLength() < plane.m_MaxSqDist)) return;
             plane.MoveFoot(foot + move);
         }
     }

@@ -197,6 +197,9 @@ TEST(CloudAgainstCloud, NoiseHidesNoMovement) {
                 EXPECT_NEAR(sum / (side * side), moved, 0.1 * noise) << noise << ' ' << direction.z;
             }
         }
+        const double limit = 5.0 * noise;
+        const Values values = ValuesOf(*Inspection{.DistMax = limit}.Cloud(reference.Convert(), face(noise, limit, 2)));
+        EXPECT_TRUE(std::ranges::all_of(values, [&](double v) { return v == None || std::abs(v) <= limit; })) << noise;
     }
 }
 
