@@ -96,8 +96,6 @@ ExtractGroundFromCloud::Output FindGround(const PointCloud& survey, double step,
          .meshingStrategy = ExtractGroundFromCloud::MeshingStrategy::OriginalCloudMeshing,
          .ComputeGroundCloud = true,
          .ProgressBar = ProgressLine("Extracting").Gauge()});
-    if (exitCode == ExtractGroundFromCloud::ExitCode::NoGroundGrid)
-        throw std::runtime_error("the grid over the box of the survey gets too large: cut the survey into pieces");
     if (exitCode != ExtractGroundFromCloud::ExitCode::Success) throw std::runtime_error("no ground was found");
     return terrain;
 }
