@@ -7,6 +7,7 @@
 #include <cmath>
 #include <iomanip>
 #include <iostream>
+#include <ranges>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -24,6 +25,8 @@
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/foundation/TBBHelper.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
+#include "kyl/math/solver/SymmetricEigen.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 
@@ -74,6 +77,18 @@ Meshed ComputeInParallel(const Mesh3D::Input& input) {
     return {output.Mesh, output.SmoothedNoise};
 }
 
+// Around a detail that was scanned more finely, points lie apart, too, but amid their neighbours, and in a plane with
+// them. The centroid of scattered ones is somewhat aside; from a stray before a wall, it is a whole gap away.
+bool IsOnCoarseSurface(const kyl::GPointDouble& p, const kyl::Partition::Octree3D::KDTree& tree, double gap) {
+    using namespace kyl::Math::Algebra;
+    kyl::Partition::Octree3D::KNNResultSet nearest(13);  // a dozen, and first the point itself
+    tree.KnnSearch(p, nearest, true);
+    CovarianceAccumulator dozen{.Reference = p};
+    for (const auto& neighbor : nearest.GetResults() | std::views::drop(1)) dozen.Add(neighbor.Point, 1.0);
+    const double squareSum = ComputeSymmetricEigenValues(SymmetricMatrixOf(dozen.GetScatterMatrix())).back();
+    return (dozen.GetCentroid() - p).Length() < 0.7 * gap && std::sqrt(squareSum / dozen.TotalWeight) < 0.1 * gap;
+}
+
 // A stray lies apart from its neighbours, though many points are around. Far from a scanner all points lie apart, but
 // there they are few: within eight times that gap, a wall has some 200. Strays fill the room, and have a thousand, or
 // in a small scan half of all.
@@ -87,7 +102,7 @@ bool IsStray(const kyl::GPointDouble& p, const kyl::Partition::Octree3D::KDTree&
     if (gap <= 3.0 * distance) return false;
     LightRadiusResultSet around(8.0 * gap);
     tree.RadiusSearch(p, around);
-    return around.Count >= std::min<std::uint64_t>(800, scanSize / 2);
+    return around.Count >= std::min<std::uint64_t>(800, scanSize / 2) && !IsOnCoarseSurface(p, tree, gap);
 }
 
 // Strays would draw the mesh out to them.

@@ -50,6 +50,11 @@ awk 'function wall(d, low, high) { return d > 0 ? high / d : low / d }
                  print t * x, t * y, t * z }
              for (i = 0; i < 20; i++) print i - 8, 1, 0.5 }' >hall.xyz
 expect 0 '^Strays taken away: 20$' mesh_cloud hall.xyz hall.stl # of the far walls, nothing
+awk 'function grid(low, high, step) {
+         for (x = low; x <= high; x += step) for (y = low; y <= high; y += step)
+             if (step < 1 || x < 20 || x > 40 || y < 20 || y > 40) print x, y, 0 }
+     BEGIN { grid(0, 60, 1); grid(20, 40, 0.125) }' >detail.xyz
+expect 0 '^Strays taken away: [0-9]$' mesh_cloud detail.xyz detail.stl # though all around it lies apart
 
 awk 'BEGIN { print "ncols 20\nnrows 20\nxllcorner 0\nyllcorner 0\ncellsize 1"
              for (i = 0; i < 400; i++) printf "%f%s", sin(i % 20 / 5), i % 20 == 19 ? "\n" : " " }' >raster.asc
