@@ -3,6 +3,7 @@
 //     repair_mesh broken.stl sound.stl
 //     repair_mesh broken.stl light.stl 5000     with so many triangles
 //     repair_mesh                               a generated ring
+#include <algorithm>
 #include <charconv>
 #include <cstdint>
 #include <iomanip>
@@ -20,6 +21,7 @@
 #include "kyl/algo/meshrepair/ComputeMeshDefects.h"
 #include "kyl/algo/reconstruction/hole/FillHole.h"
 #include "kyl/algo/reconstruction/hole/MeshHole.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "Samples.h"
 
 using namespace kyl;
@@ -92,6 +94,24 @@ void FillHoles(Mesh& mesh) {
     line.Remark(std::to_string(filled) + " of " + std::to_string(holes.size()) + " borders closed");
 }
 
+// A triangle that had its back beside it is open once that has gone. Such scraps are next to nothing, all together;
+// more than that is a sheet.
+void DropScraps(Mesh& mesh) {
+    constexpr double NextToNothing = 1e-4;  // of the area
+    std::vector<unsigned> open;
+    double area = 0.0;
+    for (const std::vector<Triangle*>& piece : Data::Surface::PiecesOf(mesh.Convert().Triangles)) {
+        if (std::ranges::none_of(piece, [](const Triangle* t) { return t->IsOnFreeBorder(); })) continue;
+        for (const Triangle* const t : piece) {
+            open.push_back(t->TableIndex);
+            area += t->GetArea();
+        }
+    }
+    if (open.empty() || area >= NextToNothing * mesh.ComputeSurface()) return;
+    mesh.DeleteTriangles(open);
+    std::cout << "Triangles left out, as they would stay open: " << open.size() << "\n";
+}
+
 Mesh Reduce(const Mesh& mesh, std::uint64_t count) {
     using Algo::Deformation::ReduceMesh;
     ProgressLine line("Reducing");
@@ -149,11 +169,13 @@ int main(int argc, char** argv) try {
     const Defects before = FindDefects(mesh);
     mesh = Heal(mesh);
     FillHoles(mesh);
+    DropScraps(mesh);
     if (target > 0) mesh = Reduce(mesh, target);
 
     WriteMesh(mesh, arguments[1]);
     Mesh written = ReadMesh(arguments[1]);  // as others see it: there, parts that touch in an edge share it
     Tell(before, FindDefects(written));
+    if (mesh.ComputeVolume() < 0.0) std::cout << "The mesh faces inwards: that suits a room, but no solid.\n";
     std::cout << triangles << " triangles became " << mesh.GetTriangleCount() << ", with " << std::fixed
               << std::setprecision(1) << 100.0 * mesh.ComputeSurface() / area << " % of the area: " << arguments[1]
               << "\n";

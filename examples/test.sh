@@ -138,6 +138,11 @@ expect 0 '^336 sixths$' awk '
                 volume += x[a] * (y[b] * z[c] - z[b] * y[c]) + y[a] * (z[b] * x[c] - x[b] * z[c])
                 volume += z[a] * (x[b] * y[c] - y[b] * x[c]) }
     END { printf "%.0f sixths\n", volume }' hollow.obj
+printf '%s\n' 'v 0 0 0' 'v 4 0 0' 'v 0 4 0' 'v 0 0 4' 'f 1 2 3' 'f 1 4 2' 'f 2 4 3' 'f 1 3 4' >tent.obj
+expect 0 '^The mesh faces inwards' repair_mesh tent.obj tent.stl
+printf '%s\n' 'v 5 0 0' 'v 5.01 0 0' 'v 5 0.01 0' 'f 5 6 7' 'f 5 7 6' >>tent.obj # a triangle and its back
+expect 0 'left out, as they would stay open: 1$' keep repair_mesh tent.obj tent.stl
+expect 0 '^The mesh is manifold and closed\.$' cat said
 printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet normal' >ends.stl
 echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
 for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done
