@@ -19,6 +19,7 @@ public:
     // one.
     bool IsToldBy(const GCloud& points, unsigned flags) const;
 
+    GVector3 SpokeTo(const GPointDouble& p) const { return p - First - Dot(p - First, m_Axis) * m_Axis; }
     double Deviation(const GPointDouble& p) const { return Cross(p - First, m_Axis).Length() - Radius; }
     Data::Feature::FCylinder AsFeature() const { return {First, m_Axis, Radius, (Second - First).Length()}; }
 

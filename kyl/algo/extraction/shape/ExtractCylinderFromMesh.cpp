@@ -1,12 +1,15 @@
 // A small smooth patch at each seed gives the first cylinder; then region growing and refitting take turns.
 #include "kyl/algo/extraction/shape/ExtractCylinderFromMesh.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "kyl/algo/extraction/shape/CylinderFit_internal.h"
 #include "kyl/algo/extraction/shape/Facing_internal.h"
 #include "kyl/algo/extraction/shape/Fits_internal.h"
 #include "kyl/algo/extraction/shape/MeshRegion_internal.h"
+#include "kyl/data/primitive/TriangleParts_internal.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/foundation/Algorithm.h"
 #include "kyl/math/solver/CovarianceAccumulator.h"
@@ -71,16 +74,25 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     RefittedCylinder cylinder(first, axisFlag ? *iParam.SecondPoint : first + AxisOf(grower.Region().Triangles),
                               iParam.Radius);
     unsigned fromNormals = Flag::FromDirection;  // only at first: those of a few noisy triangles may mislead
+    // All corners of a flat end lie on the cylinder, too. But a triangle of the wall stands within 60 degrees of its
+    // spoke, even if that wall is rough.
+    const auto isOfWall = [&](const Triangle& t) {
+        constexpr double LeastCosine = 0.5;
+        const GVector3 normal = t.GetNormal(0), spoke = cylinder.SpokeTo(Data::Primitive::CenterOf(t));
+        return std::abs(Dot(normal, spoke)) >= LeastCosine * cylinder.Radius * normal.Length();
+    };
     const RefittedShape shape{
         .Fit = [&](const GCloud& points) { return cylinder.Fit(points, flags | std::exchange(fromNormals, 0u)); },
         .IsOn = [&](const GPointDouble& p) { return std::abs(cylinder.Deviation(p)) < tolerance; },
         .MostRefits = 10,
-        .KeepsFirstRegion = true};
+        .KeepsFirstRegion = true,
+        .MayEnter = isOfWall};
     std::optional<SettledRegion> region = GrowAndRefit(grower, seeds, shape, iParam.Thermo);
     if (!region) return {{}, ExitCode::FitFailed};
     GCloud vertices = LocalCloudOf(region->Fitted.Points);
     if (!cylinder.IsToldBy(vertices, flags)) return {{}, ExitCode::FitFailed};
     if (iParam.Tolerance > 0.0 && cylinder.StandardDeviation > tolerance) return {{}, ExitCode::FitFailed};
+    if (!std::ranges::all_of(seeds, [&](const Triangle* t) { return isOfWall(*t); })) return {{}, ExitCode::FitFailed};
     if (!LieAlong(region->Fitted.Triangles, cylinder.AsFeature())) return {{}, ExitCode::FitFailed};
 
     Output output;

@@ -42,6 +42,25 @@ TEST(ExtractCylinderFromMesh, TakesTheWallWithoutItsCaps) {
     }
 }
 
+// Their triangles run from corner to corner of the rims, as CAD programs write them.
+TEST(ExtractCylinderFromMesh, FlatEndsAreNoPartOfThePin) {
+    for (const double length : {1.0, 30.0}) {
+        auto [points, triangles] = Shapes::ToArrays(Shapes::Tube(3.0, length, 48, 1));
+        for (unsigned i = 1; i < 47; ++i) {
+            triangles.push_back({0, i + 1, i});
+            triangles.push_back({48, 48 + i, 49 + i});
+        }
+        const Mesh pin = Shapes::FromArrays(points, triangles);
+        const std::vector<GPointDouble> onWall{{3, 0.1, 0.5 * length}}, onEnd{{1, 1, length}};
+        const auto [output, code] =
+            Extract::Compute({.Mesh = pin, .SeedPoints = onWall, .Tolerance = 0.01, .WithTriangles = true});
+        EXPECT_EQ(code, Code::Success) << length;
+        EXPECT_NEAR(output.Cylinder.Radius, 3.0, 1e-5) << length;
+        EXPECT_EQ(output.Triangles.size(), 96u) << length;
+        EXPECT_EQ(Extract::Compute({pin, onEnd, 0.01}).ExitCode, Code::FitFailed) << length;
+    }
+}
+
 TEST(ExtractCylinderFromMesh, FixedValuesStayAndApproximateOnesAreFitted) {
     const Mesh tube = Shapes::Tube(2.0, 5.0);
     for (const Mode mode : {Mode::Fixed, Mode::Approximate}) {

@@ -72,7 +72,7 @@ std::optional<SettledRegion> GrowAndRefit(RegionGrower& grower, std::span<Triang
             return settled;
         }
         const bool goesOn = refits == 0 && shape.KeepsFirstRegion;
-        MeshRegion grown = grower.Grow(goesOn ? settled.Fitted.Triangles : seeds, shape.IsOn);
+        MeshRegion grown = grower.Grow(goesOn ? settled.Fitted.Triangles : seeds, shape.IsOn, shape.MayEnter);
         if (grown.Points.size() <= settled.Fitted.Points.size()) {
             settled.LastPoints = std::move(grown.Points);
             return settled;

@@ -58,6 +58,7 @@ struct RefittedShape {
     // The first growth goes on from the whole first region instead of the seeds: a first fit that is a little off may
     // leave these out, and nothing would grow.
     bool KeepsFirstRegion = false;
+    RegionGrower::TriangleTest MayEnter = {};  // by the last fit
 };
 
 struct SettledRegion {
