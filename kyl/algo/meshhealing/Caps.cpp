@@ -91,7 +91,8 @@ double WidthOf(const MeshHole& hole) {
 Mesh AddCaps(Mesh& mesh, Thermometer* progress) {
     if (mesh.IsClosed()) return {};
     // A border that reaches about as far as the body is the outline of a sheet, which has no inside. With caps, its
-    // hills would be solids, and the caps their bottom.
+    // hills would be solids, and the caps their bottom. But one of three edges is a missing triangle, which may be half
+    // a side of a box.
     constexpr double OfSheet = 0.5;
     // No cap may run through its own body: one that lay on it would lose surface. From so narrow a hole, that is next
     // to nothing, and where the surface beside it crosses itself, there is no other cap. The open end of a long pipe is
@@ -106,7 +107,8 @@ Mesh AddCaps(Mesh& mesh, Thermometer* progress) {
         ThrowIfStopped(progress);
         const double width = WidthOf(body), side = std::sqrt(body.ComputeSurface());
         std::vector<MeshHole> holes = MeshHole::AllOf(body, &onlyForStop);
-        if (std::ranges::any_of(holes, [=](const MeshHole& hole) { return WidthOf(hole) > OfSheet * width; })) continue;
+        const auto isOutline = [=](const MeshHole& hole) { return hole.Size() > 3 && WidthOf(hole) > OfSheet * width; };
+        if (std::ranges::any_of(holes, isOutline)) continue;
         for (MeshHole& hole : holes) {
             const bool isPinhole = WidthOf(hole) < OfPinhole * side;
             // At joints and cracks it has to fold back.

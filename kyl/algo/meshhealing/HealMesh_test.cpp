@@ -242,6 +242,20 @@ TEST(HealMesh, UnitesSolidsWithHoles) {
     EXPECT_NEAR(healed.ComputeSurface(), 12.0 - within - holes, 1e-6);
 }
 
+// Such a hole is as wide as the outline of a sheet.
+TEST(HealMesh, UnitesAPlateThatLacksAnyOfItsTwelveTrianglesWithABar) {
+    const GPolyhedron bar = Box({10, 10, 50}, 1, {45, 3, -20});
+    const auto [points, triangles] = ToArrays(Box({100, 60, 10}));
+    const double united = 15200.0 + 2200.0 - 2 * 100.0 - 4 * 100.0;
+    for (const Corners& missing : triangles) {
+        std::vector<Corners> others = triangles;
+        std::erase(others, missing);
+        const Mesh healed = Healed(Together(FromArrays(points, others), bar), 1e-3);
+        const double hole = healed.IsClosed() ? 0.0 : FromArrays(points, {missing}).GetSurface();  // the bar closes it
+        EXPECT_NEAR(healed.ComputeSurface(), united - hole, 1e-6);
+    }
+}
+
 // An edge is cut right beside its end, as in files that hold 1e-13 for 0.
 TEST(HealMesh, UnitesASolidWithAHoleThoughAVertexIsThereTwice) {
     auto [points, triangles] = ToArrays(GriddedCube(4, 4.0));
