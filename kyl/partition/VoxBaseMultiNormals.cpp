@@ -482,7 +482,9 @@ private:
     };
 
     // The likeness is the cosine between the other normal and the leaf's own, mirrored at the plane halfway between
-    // their points. So it is near 1 on flat ground, around an edge, and from one side of a thin wall to the other.
+    // their points. So it is near 1 on flat ground, around an edge, and from one side of a thin wall to the other. But
+    // noise puts points of one surface over each other, too: the nearer they are within a leaf's side, the less is
+    // mirrored.
     template <class F>
     void ForEachNeighbor(VoxOctree3D& leaf, const F& visit) const {
         const GVector3 normal = NormalOf(leaf);
@@ -493,7 +495,8 @@ private:
             Cell<3> cell;
             VoxOctree3D* const node = nodes.Find(own.Centre + StepBeyond(4 * own.Quarter, direction), cell);
             if (!node || node == &leaf || !node->IsPointLeaf() || !MayBeOriented(m_Octree, *node, cell)) continue;
-            const GVector3 way = (PositionOf(*node) - position).Normalized();
+            GVector3 way = PositionOf(*node) - position;
+            way *= 1.0 / std::max(way.Length(), 4 * own.Quarter);
             visit(*node, float(Dot(normal - way * (2.0 * Dot(normal, way)), NormalOf(*node))));
         }
     }

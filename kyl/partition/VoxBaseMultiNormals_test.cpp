@@ -385,6 +385,29 @@ TEST(VoxBaseMultiNormals, TurnToTheSameSideFromNeighbourToNeighbour) {
     for (const int i : {0, 1}) EXPECT_EQ(std::min(outwards[i], inwards[i]), 0) << outwards[i] << ' ' << inwards[i];
 }
 
+// The points lie 1 apart. So noise puts many of them over each other, like the two sides of a wall.
+TEST(VoxBaseMultiNormals, TurnToTheSameSideAroundANoisyStem) {
+    for (const unsigned seed : {1, 2, 3, 4}) {
+        SCOPED_TRACE(seed);
+        Random random(seed);
+        GCloud cloud;
+        for (int i = 0; i < 15000; ++i) {
+            const double angle = random.Number(0, 2 * std::numbers::pi), r = 12 + random.Gaussian(0.6);
+            cloud.AddPointInMemory(GPointDouble(r * std::cos(angle), r * std::sin(angle), random.Number(0, 200)));
+        }
+        VoxBaseMulti octree(*cloud.GetOctree(true));
+        octree.NormalCompute(0);
+        octree.NormalOrientRec(*octree.GetRoot(), octree.rootCentre, octree.rootSide);
+
+        const std::vector<VoxOctree3D*> leaves = LeavesOf(octree);
+        const auto outwards = std::ranges::count_if(leaves, [](const VoxOctree3D* leaf) {
+            const GPointDouble p = PositionOf(*leaf);
+            return Dot(NormalOf(*leaf), GVector3(p.x, p.y, 0)) > 0;
+        });
+        EXPECT_LT(std::min(outwards, std::ssize(leaves) - outwards), std::ssize(leaves) / 10);
+    }
+}
+
 // Its faces are nearer to each other than most leaves are wide.
 TEST(VoxBaseMultiNormals, TurnOutwardsOnBothSidesOfAPlate) {
     const double half[3] = {10, 6, 0.25};
