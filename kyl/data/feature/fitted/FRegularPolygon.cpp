@@ -77,10 +77,11 @@ double FRegularPolygon::PointDistance(const GPointDouble& p, bool full, GPointDo
     const double sector = 2.0 * std::numbers::pi / double(SideCount);
     const double middle = (std::floor(std::atan2(Dot(offset, YDir), Dot(offset, XDir)) / sector) + 0.5) * sector;
     const GVector3 outwards = std::cos(middle) * XDir + std::sin(middle) * YDir, along = Cross(Normal, outwards);
-    const double halfSide = Size / 2.0 * std::tan(sector / 2.0);
+    const double apothem = std::abs(Size) / 2.0;  // a damaged file may bring a Size below 0
+    const double halfSide = apothem * std::tan(sector / 2.0);
     const double place = Dot(offset, along), foot = std::clamp(place, -halfSide, halfSide);
-    const double beyond = Dot(offset, outwards) - Size / 2.0, height = full ? Dot(offset, Normal) : 0.0;
-    if (projection) *projection = Center + (Size / 2.0 * outwards + foot * along);
+    const double beyond = Dot(offset, outwards) - apothem, height = full ? Dot(offset, Normal) : 0.0;
+    if (projection) *projection = Center + (apothem * outwards + foot * along);
     if (normal) *normal = outwards;
     return std::copysign(GVector3(beyond, place - foot, height).Length(), beyond);
 }

@@ -49,6 +49,14 @@ TEST(FRegularPolygon, Distances) {
     }
 }
 
+TEST(FRegularPolygon, DistancesWithASizeBelow0) {
+    const FRegularPolygon hexagon({1, 2, 3}, {0, 0, 1}, {1, 0, 0}, 6, 2.0);
+    FRegularPolygon damaged = hexagon;
+    damaged.Size = -2.0;
+    EXPECT_EQ(damaged.PointDistance({4, 3, 5}, true, nullptr, nullptr),
+              hexagon.PointDistance({4, 3, 5}, true, nullptr, nullptr));
+}
+
 TEST(FRegularPolygon, ItsBoxHoldsItsCorners) {
     for (const unsigned sides : {3u, 4u, 5u, 8u}) {
         const FRegularPolygon polygon({1, 2, 3}, {1, 2, 9}, {9, 0, -1}, sides, 2.0);
