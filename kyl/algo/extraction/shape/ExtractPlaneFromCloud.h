@@ -5,8 +5,9 @@
 //         {.Cloud = room, .SeedPoints = {picked}, .ExtractionTolerance = 0.004, .FillCloseCloud = true});
 //
 // A seed at the edge of a face may give the plane of the face beside it, or with a wide tolerance one between the two.
-// On a plate that was scanned from both sides, and is thinner than some four spacings, it may give any plane through
-// both: pass the points of one side.
+// On a plate that was scanned from both sides, and is thinner than some six spacings, it may give any plane through
+// both: pass the points of one side. In a scan of up to some 100 lines that lie over four times as far apart as their
+// points, a seed may give a plane through a single line: pass seeds on two lines.
 // Gaps stop it that are wider than the reach in SeedNeighbourhood.h, or that leave a cell of the octree empty.
 // The octree is built if it is missing. No point is copied. The growth marks leaves of the octree, and may fill in
 // normals that are null: no two extractions may run on one cloud together.
