@@ -68,6 +68,9 @@ namespace Experimental {
 // triangles, nothing tells, and their common face stays as a sheet. A closed sheet with two sides is a wall within a
 // solid, but furniture in a room: so shells of which one fills the other must face outwards, or some are lost. Holes
 // stay open, and thin triangles stay: Details::HealMesh has steps for both.
+//
+// The patch of a large hole that was filled before may run in front of other parts of the surface. Both may go then,
+// with Success.
 struct HealMesh {
     struct Input {
         const kyl::Mesh* Mesh = nullptr;  // required; only read

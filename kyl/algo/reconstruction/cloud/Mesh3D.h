@@ -41,6 +41,7 @@
 namespace kyl::Algo::Reconstruction {
 
 // What becomes of the holes of the surface. With a SizeTriHole, those that such triangles can't span stay open.
+// If the scan misses more than an underside, a patch over a large hole may run in front of what was scanned.
 enum class EHoleOption : std::uint32_t {
     KeepHoles = 0,             // only the smallest are filled, of up to 5 edges; no triangles cut off their corners
     FillInsideHoles = 1,       // all but the largest of each piece
