@@ -76,15 +76,29 @@ double ChooseStep(const PointCloud& survey) {
     return 2.0 * std::sqrt(std::min(box, double(squares.size()) * side * side) / count);
 }
 
-// Echoes below the ground would pass for its lowest points. Gives the number of those removed.
-std::size_t RemoveStrays(PointCloud& survey, double step) {
+PointCloud FindSmallClusters(const PointCloud& survey, double reach, unsigned size) {
     using Algo::Experimental::Filter::CloudDensityFilter;
-    CloudDensityFilter::InOut inOut{survey};
+    PointCloud rest = survey.Clone();
+    CloudDensityFilter::InOut inOut{rest};
     const auto [output, exitCode] = CloudDensityFilter::Compute(
-        {.ReachabilityDistance = 2.0 * step, .ClusterSize = 10, .ProgressBar = ProgressLine("Filtering").Gauge()},
-        inOut);
+        {.ReachabilityDistance = reach, .ClusterSize = size, .ProgressBar = ProgressLine("Filtering").Gauge()}, inOut);
     if (exitCode != CloudDensityFilter::ExitCode::Success) throw std::runtime_error("filtering failed");
-    return output.RemovedPoints.GetPointCount();
+    return output.RemovedPoints;
+}
+
+// Echoes below the ground would pass for its lowest points. They lie apart, but so does the ground under a closed wood,
+// which few pulses reach. That lies at about one height, though, and hangs together when heights are stretched and one
+// reaches farther. Walls don't, so strays are what lies apart both ways. Gives the number of those removed.
+std::size_t RemoveStrays(PointCloud& survey, double step) {
+    const Matrix3x4 stretch(Matrix3x3(1, 0, 0, 0, 1, 0, 0, 0, 4));
+    PointCloud stretched = survey.Clone();
+    GCloud& cloud = stretched.Convert();  // still shares the points, as &= wants it: Transform would copy them
+    for (unsigned i = 0; i < cloud.GetSubsets().size(); ++i) cloud.SetMatrix(stretch * cloud.GetMatrix(i), i);
+
+    PointCloud strays = FindSmallClusters(survey, 2.0 * step, 10);
+    strays.Convert() &= FindSmallClusters(stretched, 4.0 * step, 30).Convert();
+    survey.Convert() -= strays.Convert();
+    return strays.GetPointCount();
 }
 
 ExtractGroundFromCloud::Output FindGround(const PointCloud& survey, double step, Unit::Radian slope) {

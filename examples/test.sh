@@ -169,6 +169,9 @@ awk 'BEGIN { srand(1); for (i = 0; i < 50000; i++) { x = 5000 * rand(); y = 20 *
              print 0.8 * x - 0.6 * y, 0.6 * x + 0.8 * y, 100 + sin(x / 9) - (i % 200 ? 0 : 15) } }' >road.xyz
 expect 0 '250 are strays' keep extract_ground road.xyz road.ply # long, and aslant
 expect 0 'heights from 99\.0. to 101\.00' cat said
+awk 'BEGIN { srand(1); for (i = 0; i < 30000; i++)
+             print 140 * rand(), 140 * rand(), 100 + (i % 20 ? 6 + 14 * rand() : 0) }' >wood.xyz
+expect 0 'heights from 100\.00 to 100\.00' extract_ground wood.xyz wood.ply # few pulses reach the ground
 expect 2 '^usage' extract_ground hills.pts
 expect 1 'there is no file missing.pts' extract_ground missing.pts out.stl
 expect 1 'cut.pts is damaged' extract_ground cut.pts out.stl

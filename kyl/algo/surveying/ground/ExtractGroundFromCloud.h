@@ -35,8 +35,8 @@ struct ExtractGroundFromCloud {
         NoNoiseFilter = 0,  // a stray point below the ground leaves a pit
         // Such points are excluded, the heights are averaged, and the ground is as thick as its noise. But
         // several of them close together may pass for a valley, and where one in a few hundred points lies well below
-        // the ground, as echoes do, they pass for all of it: the ground is lost, with Success. Take them out first, by
-        // CloudDensityFilter with twice the distance between points, and clusters of 10.
+        // the ground, as echoes do, they pass for all of it: the ground is lost, with Success. Take them out first, as
+        // examples/extract_ground.cpp does: a plain filter takes the sparse ground of a closed wood for strays.
         // The ground may be steeper than the slope: hillsides, terraces, plateaus behind walls.
         NoiseElimination = 1,
         ExtendNoiseElimination = 2,  // the same
