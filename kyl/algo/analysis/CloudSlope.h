@@ -5,6 +5,8 @@
 //     const auto code = CloudSlope::Compute({.NeighborDistance = 0.5}, terrain);
 //
 // A point with fewer than eight neighbours, itself included, or with all of them on a line, gets ColorValue::NoValue.
+// By default that is one scattered point in twenty. A NeighborDistance of three spacings gives nearly all of them a
+// slope, but rounds off narrow banks.
 #pragma once
 
 #include <cstdint>

@@ -47,7 +47,9 @@ struct ExtractGroundFromCloud {
         // a half beyond the points, where no height is sure on a slope.
         GridMeshing = 0,
         OriginalCloudMeshing = 1,  // the points of the cloud that stand for the nodes
-        RefineMesh = 2,            // and that mesh is pulled onto the ground points, and refined where they bend
+        // And that mesh is pulled onto the ground points, and refined where they bend: from one end on, up to a million
+        // triangles. So cut larger surveys into pieces.
+        RefineMesh = 2,
     };
 
     struct Input {
