@@ -273,19 +273,21 @@ TEST(BestFit, PointsThatAreThereTwiceCountOnceInTheReference) {
 
 // The points nearest to a place all lie in one row, with their noise in a plane across the surface.
 TEST(BestFit, JoinsScansInDenseRows) {
-    const auto scan = [](unsigned seed) {
-        Random random(seed);
-        PointCloud cloud;
-        for (double y = random.Number(0.0, 0.2); y < 10.0; y += 0.2)
-            for (double x = 0.0; x < 10.0; x += 0.02)
-                cloud.AddPoint(Hills(x, y) + GVector3(0, 0, random.Gaussian(0.006)));
-        return cloud;
-    };
-    const Components components{scan(1), scan(2)};
-    const auto [output, code] = BestFit::Compute(
-        {.Components = components, .MaxDistance = 0.5, .Matrices = {{}, Nudge(1.0, {0.0, 0.03, 0.04})}});
-    ASSERT_EQ(code, Code::Success);
-    EXPECT_LT(Miss(output.Matrices[1]), 0.01);
+    for (const double noise : {0.006, 0.02}) {  // the latter hides the slopes from a dozen neighbours
+        const auto scan = [&](unsigned seed) {
+            Random random(seed);
+            PointCloud cloud;
+            for (double y = random.Number(0.0, 0.2); y < 10.0; y += 0.2)
+                for (double x = 0.0; x < 10.0; x += 0.02)
+                    cloud.AddPoint(Hills(x, y) + GVector3(0, 0, random.Gaussian(noise)));
+            return cloud;
+        };
+        const Components components{scan(3), scan(4)};
+        const auto [output, code] = BestFit::Compute(
+            {.Components = components, .MaxDistance = 0.5, .Matrices = {{}, Nudge(1.0, {0.0, 0.03, 0.04})}});
+        ASSERT_EQ(code, Code::Success);
+        EXPECT_LT(Miss(output.Matrices[1]), 0.01) << noise;
+    }
 }
 
 // The rings lie up to a hundred times as far apart as the points on them.

@@ -97,10 +97,9 @@ struct alignas(64) CloudSurface::Patch {
     float h, hx, hy, hxx, hxy, hyy;
 };
 
-// A scanner's lines may lie much farther apart than the points on them. Of these, one of so many is enough; of even
-// points, each is needed, and this is 0 or 1.
-static std::size_t CrowdOnLines(const Partition::Octree3D::KDTree& tree, const GCloud& cloud) {
-    constexpr std::size_t EnoughPoints = 32;  // as far as one must look to see the surface
+// How many points lie as near as one must look to see the surface. A scanner's lines may lie much farther apart than
+// the points on them, and then these are many; of even points, they are few or none.
+static std::size_t CountWithinReach(const Partition::Octree3D::KDTree& tree, const GCloud& cloud) {
     std::vector<std::size_t> counts;
     for (const GPointDouble& place : Data::Cloud::SamplePlaces(cloud, Probes)) {
         Partition::Octree3D::LightRadiusResultSet near(Data::Cloud::FindSurfaceReach(tree, place));
@@ -110,7 +109,7 @@ static std::size_t CrowdOnLines(const Partition::Octree3D::KDTree& tree, const G
     if (counts.empty()) return 0;
     const auto middle = counts.begin() + std::ptrdiff_t(counts.size() / 2);
     std::ranges::nth_element(counts, middle);
-    return *middle / EnoughPoints;
+    return *middle;
 }
 
 CloudSurface::CloudSurface(const GCloud& cloud)
@@ -119,11 +118,14 @@ CloudSurface::CloudSurface(const GCloud& cloud)
     std::vector<bool> areTaken;
     std::vector<GPointDouble> points = TakeEachOf(cloud, step, &areTaken);
     m_Tree = Partition::Octree3D::KDTree(points);
-    // On dense lines, the nearest points would all lie in one. Of fewer points, some lie beside it; but so few that the
-    // noise of the line would pass for a slope, unless the fit is held.
-    if (const std::size_t crowd = m_IsCurve ? 0 : CrowdOnLines(m_Tree, cloud); crowd > 1) {
+    // On dense lines, the nearest points would all lie in one. Half of those within reach lie on several, and one of
+    // each share of them will do. But if fewer were left, or the fit weren't held, noise would pass for a slope.
+    constexpr std::size_t FewestOnLines = 32;
+    const std::size_t half = m_IsCurve ? 0 : CountWithinReach(m_Tree, cloud) / 2;
+    if (const std::size_t share = half / FewestOnLines; share > 0) {
+        m_NeighborCount = unsigned(half / share);
         areTaken.clear();
-        points = TakeEachOf(cloud, crowd * step, &areTaken);
+        points = TakeEachOf(cloud, share * step, &areTaken);
         m_Tree = Partition::Octree3D::KDTree(points);
         m_Hold = 0.01;
     }
@@ -169,12 +171,12 @@ CloudSurface::Patch CloudSurface::MakePatch(const KNNResult& point) const {
                                  {m_TowardsScanner, side, 0.0});
         return near.GetResults();
     };
-    const std::vector<KNNResult>& near = search(NeighborCount);
+    const std::vector<KNNResult>& near = search(m_NeighborCount);
     Neighborhood around = Measure(near);
     // Low scanners see the same ground from opposite ends. Once it is known how the surface lies, that tells the sides.
     if (around.IsSurface && !m_TowardsScanner.empty()) {
         side = Dot(around.Up, side) < 0.0 ? -around.Up : around.Up;
-        search(NeighborCount);
+        search(m_NeighborCount);
         around = Measure(near);
     }
     if (!around.IsSurface) {

@@ -49,7 +49,8 @@ private:
 
     bool m_IsCurve;
     std::size_t m_PointCount = 0;
-    double m_Hold = 1e-6;  // draws the patches to their mean planes
+    unsigned m_NeighborCount = NeighborCount;  // more where points lie densely on lines
+    double m_Hold = 1e-6;                      // draws the patches to their mean planes
     Partition::Octree3D::KDTree m_Tree;
     // Of the points in the tree; patches are made when they are first asked for.
     std::unique_ptr<std::atomic<State>[]> m_States;
