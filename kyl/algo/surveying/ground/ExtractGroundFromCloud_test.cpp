@@ -207,6 +207,17 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
              return isLane ? 0.0 : (x < 30) == (y < 30) ? 5.0 : 7.0;
          },
          0.02, 116},
+        {"hall with lean-tos", false,
+         [](double x, double y) {
+             const double fromRidge = std::abs(y - 30);
+             return fromRidge < 18 ? 17 - 0.37 * fromRidge : fromRidge < 26 && std::abs(x - 30) < 20 ? 6.0 : 0.0;
+         }},
+        {"church with aisles", false,
+         [](double, double y) {
+             const double fromRidge = std::abs(y - 30);
+             return fromRidge < 28 ? (fromRidge < 12 ? 21 : 16) - 0.4 * fromRidge : 0.0;
+         },
+         0.02, 80},
         {"mound with a ramp", true, [](double x, double) { return std::min(5.0, 0.25 * x); }},
     };
     for (const auto& c : cases) {

@@ -28,7 +28,7 @@ namespace {
 
 constexpr double Growth = 1.2;  // of the disks
 
-constexpr int RoofRounds = 4;              // the ground beside a roof may be a lower roof, which goes first
+constexpr int RoofRounds = 2;              // a lower roof beside a higher one goes first; more would take terraces
 constexpr std::size_t SmallestRoof = 12;   // in cells
 constexpr double MostRaised = 0.35;        // the share of the cells of a terrace that openings take away
 constexpr double LeastRaisedSharp = 0.7;   // see LeastSharp; they do so with mesas, too, whose cliffs are less steep
@@ -43,7 +43,7 @@ constexpr double DeepestDitch = 0.29;      // in its width, and a cell: a lane b
 constexpr double LeastGround = 0.1;        // the share of its outline with ground beside it, and not another roof
 constexpr double MostBuilt = 0.7;          // the share of the ground under roofs: more may be land between streets
 constexpr int LongestGap = 4;              // in cells; the scan doesn't end there yet
-constexpr double LeastSharp = 0.8;         // the share of the descent beside walls that they take at once: slopes don't
+constexpr double LeastSharp = 0.9;         // the share of the descent beside walls that they take at once: slopes don't
 constexpr int FootWidth = 3;               // of that descent, in scanned cells
 constexpr double MostOpen = 0.45;          // the share of its outline, but for what stands on it, where the scan ends
 constexpr double MostOpenWall = 2.0;       // and of all of it where walls are higher than that; see MostLandWall
@@ -66,10 +66,9 @@ constexpr double MostTerraceWall = 1.5;     // see MostLandWall
 constexpr double MostTerraceWalled = 0.95;  // see LeastWalled
 
 // Pitched roofs fall apart at such steps, and openings leave those that the scan cuts along the ridge.
-constexpr double PitchedStep = 1.8;        // so then steps are as high, in steepest rises from cell to cell
-constexpr double LeastPitchedWall = 6.0;   // the mean height of the walls below, in the same
-constexpr double LeastPitchedSharp = 0.9;  // see LeastSharp
-constexpr double MostPitched = 0.25;       // the share of the ground under one: more may be land on a slope
+constexpr double PitchedStep = 1.8;       // so then steps are as high, in steepest rises from cell to cell
+constexpr double LeastPitchedWall = 6.0;  // the mean height of the walls below, in the same
+constexpr double MostPitched = 0.25;      // the share of the ground under one: more may be land on a slope
 // Openings leave parts of roofs that lean on higher ones.
 constexpr double MostPitchedRaised = 0.5;   // see MostRaised
 constexpr double LeastPitchedWalled = 0.7;  // see LeastWalled
@@ -319,35 +318,43 @@ private:
             const std::size_t cell = piece.Cells[n], rows = std::size_t(m_Scanned.RowCount);
             piece.RaisedCount += !IsGround(cell);
             for (const auto& [di, dj] : Sides) {
-                const int i = int(cell / rows), j = int(cell % rows);
-                const std::optional<std::size_t> next = FirstScanned(i, j, di, dj);
-                if (next && IsLevel(cell, *next)) {
-                    if (m_PieceOf[*next] == None) piece.Cells.push_back(*next);
-                    m_PieceOf[*next] = p;
-                    continue;
-                }
-                // A single cell that sticks out is no edge, but a ditch may be as narrow.
-                if (next && m_Scanned.Heights[*next] > m_Scanned.Heights[cell]) {
-                    const auto beyond = FirstScanned(int(*next / rows), int(*next % rows), di, dj);
-                    if (beyond && IsLevel(cell, *beyond)) continue;
-                }
-                ++piece.Outline;
-                if (!next) {
-                    piece.OpenEnds += GoesOn(i, j, di, dj) ? 0.5 : 1.0;
-                    continue;
-                }
-                const double height = m_Scanned.Heights[cell] - m_Scanned.Heights[*next];
-                const bool isWall = height > m_LeastWall;
-                piece.ObjectSides += !IsGround(*next) && height < 0.0;
-                piece.GroundSides += IsGround(*next) || isWall;
-                if (!isWall) continue;
-                ++piece.Walls;
-                piece.WallHeights += height;
-                piece.Descents += IsGround(*next) ? DescentTo(*next, cell, di, dj) : height;
-                if (!IsGround(*next)) continue;
-                piece.Feet.push_back(*next);
-                LookAcross(cell, *next, di, dj, piece);
+                const std::optional<std::size_t> next = FirstScanned(int(cell / rows), int(cell % rows), di, dj);
+                if (!next || m_PieceOf[*next] != None || !IsLevel(cell, *next)) continue;
+                piece.Cells.push_back(*next);
+                m_PieceOf[*next] = p;
             }
+        }
+        for (const std::size_t cell : piece.Cells) CountSides(cell, piece);
+    }
+
+    // Once the whole piece is gathered: a step between two of its own cells is no edge.
+    void CountSides(std::size_t cell, Piece& piece) const {
+        const std::size_t rows = std::size_t(m_Scanned.RowCount);
+        const int i = int(cell / rows), j = int(cell % rows);
+        for (const auto& [di, dj] : Sides) {
+            const std::optional<std::size_t> next = FirstScanned(i, j, di, dj);
+            if (next && m_PieceOf[*next] == m_PieceOf[cell]) continue;
+            // A single cell that sticks out is no edge, but a ditch may be as narrow.
+            if (next && m_Scanned.Heights[*next] > m_Scanned.Heights[cell]) {
+                const auto beyond = FirstScanned(int(*next / rows), int(*next % rows), di, dj);
+                if (beyond && IsLevel(cell, *beyond)) continue;
+            }
+            ++piece.Outline;
+            if (!next) {
+                piece.OpenEnds += GoesOn(i, j, di, dj) ? 0.5 : 1.0;
+                continue;
+            }
+            const double height = m_Scanned.Heights[cell] - m_Scanned.Heights[*next];
+            const bool isWall = height > m_LeastWall;
+            piece.ObjectSides += !IsGround(*next) && height < 0.0;
+            piece.GroundSides += IsGround(*next) || isWall;
+            if (!isWall) continue;
+            ++piece.Walls;
+            piece.WallHeights += height;
+            piece.Descents += IsGround(*next) ? DescentTo(*next, cell, di, dj) : height;
+            if (!IsGround(*next)) continue;
+            piece.Feet.push_back(*next);
+            LookAcross(cell, *next, di, dj, piece);
         }
     }
 
@@ -370,7 +377,7 @@ private:
 
     bool MayBePitched(const Piece& piece) const {
         return piece.WallHeights >= LeastPitchedWall * m_SteepestRise * piece.Walls &&
-               piece.WallHeights >= LeastPitchedSharp * piece.Descents && piece.Ditches <= MostDitches * piece.Walls &&
+               piece.Ditches <= MostDitches * piece.Walls &&
                double(piece.Cells.size() - piece.RaisedCount) <= MostPitched * double(m_GroundCount);
     }
 
@@ -399,7 +406,7 @@ private:
 
     bool MayBeTerrace(const Piece& piece) const {
         return piece.ObjectSides > MostTerraceObjects * piece.Outline && !HasWallsOf(MostTerraceWall, piece) &&
-               (m_Kind == Kind::Pitched || piece.Walls < MostTerraceWalled * piece.GroundSides);
+               piece.Walls < MostTerraceWalled * piece.GroundSides;
     }
 
     bool IsWalled(const Piece& piece) const {
