@@ -2,13 +2,15 @@
 #include "kyl/algo/reconstruction/cloud/Mesh3D.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
+#include <numbers>
 #include <optional>
-#include <unordered_map>
-#include <unordered_set>
+#include <vector>
 
 #include "kyl/algo/reconstruction/cloud/CutCorners_internal.h"
+#include "kyl/algo/reconstruction/cloud/DepthPicture_internal.h"
 #include "kyl/algo/reconstruction/cloud/Mesh3DStages.h"
 #include "kyl/algo/reconstruction/cloud/NoiseRemoval_internal.h"
 #include "kyl/data/cloud/Bulk.h"
@@ -16,11 +18,13 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/surface/FloodTriangles.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshInvariants_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
 #include "kyl/foundation/Algorithm.h"
+#include "kyl/foundation/TBBHelper.h"
 #include "kyl/foundation/ThrowIfStopped_internal.h"
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/platform/Thread.h"
@@ -32,59 +36,75 @@ using ExitCode = Mesh3D::ExitCode;
 using Data::Cloud::FindTypicalNoise;
 using Data::Cloud::TypicalNoise;
 using Data::Cloud::WithoutRepeatedPoints;
+using Multithread::Indices;
+using Multithread::TBBHelper::ParallelForEach;
 
-// Each piece is turned as its vertices tell, or else to the side to which it bulges: outwards, if it is closed. Land
-// was seen from above. It hardly bulges, and to either side; or it lies between houses, and then most of what can be
-// seen of it from above is level. Of a bowl, little is.
+namespace {
+
+// The front is what one sees from around, and of land from above. Above 0 if one sees more of the fronts, below 0 if
+// more of the backs, and 0 if that doesn't tell.
+double SideSeen(const std::vector<Details::Corners>& piece) {
+    using std::numbers::pi;
+    constexpr std::size_t around = 8;
+    std::array<Details::Sight, around + 1> sights;  // the last one from above
+    ParallelForEach(Indices<std::size_t>(0, sights.size(), 1), [&](std::size_t i) {
+        const double elevation = i < around ? pi / 18.0 : pi / 2.0;  // a little down, to see floors
+        sights[i] = Details::LookAt(piece, 2.0 * pi * double(i) / around, elevation);
+    });
+    double balance = 0.0, all = 0.0, oneSided = 0.0;
+    for (std::size_t i = 0; i < sights.size(); ++i) {
+        const auto& [fronts, backs, straight] = sights[i];
+        // From above, most of land is level, and of a bowl little is. The weight makes land of streets and pits, too,
+        // until they are nearly twice as deep as wide.
+        const bool isLand = straight > 0.6 * (fronts + backs);
+        const double weight = i < around ? 1.0 : isLand ? 2.5 * around : 0.0;
+        balance += weight * (fronts - backs);
+        all += weight * (fronts + backs);
+        oneSided += weight * std::abs(fronts - backs);
+    }
+    // A single sheet, such as a door, shows as much of its front to one side as of its back to the other.
+    const bool isSheet = std::abs(balance) < 0.1 * all && oneSided > 0.5 * all;
+    return isSheet ? 0.0 : balance;
+}
+
+// As its vertices tell, or else what one sees of it. A single sheet bulges outwards.
+bool IsInsideOut(const std::vector<Triangle*>& piece) {
+    const GPointDouble start = piece.front()->Corner(0);
+    std::vector<Details::Corners> surface;  // from the start
+    surface.reserve(piece.size());
+    GVector3 moment, areaVector;
+    double area = 0.0, volume = 0.0;  // the latter from the start
+    double told = 0.0;                // the area that faces as its vertices tell, less that which doesn't
+    for (const Triangle* const t : piece) {
+        const auto& [a, b, c] =
+            surface.emplace_back(Details::Corners{t->Corner(0) - start, t->Corner(1) - start, t->Corner(2) - start});
+        const GVector3 normal = t->GetNormal(0) * 0.5, middle = (a + b + c) / 3.0;
+        area += normal.Length();
+        areaVector += normal;
+        moment += middle * normal.Length();
+        volume += Dot(middle, normal) / 3.0;
+        for (const MeshVertex* const v : t->Vertex)  // filled holes leave normals that only repeat the triangles'
+            if (v->GetCompressedNormalType() == MeshVertex::NormalKind::Measured)
+                told += Dot(v->GetCompressedNormal(), normal) / 3.0;
+    }
+    // Of the area: by chance, a few points anywhere look like a thin wall, and tell nothing.
+    constexpr double leastTold = 0.2;
+    if (!(area > 0.0)) return false;
+    if (std::abs(told) > leastTold * area) return told < 0.0;
+    if (const double side = SideSeen(surface); side != 0.0) return side < 0.0;
+    return volume - Dot(moment / area, areaVector) / 3.0 < 0.0;  // the volume from the centroid
+}
+
+}  // namespace
+
 void Details::FaceOutwards(GPolyhedron& mesh) {
-    struct Piece {  // sums over its triangles
-        GPointDouble Start;
-        GVector3 Moment, AreaVector;  // the first from the start
-        double Area = 0.0, VolumeFromStart = 0.0;
-        double Told = 0.0;   // the area that faces as its vertices tell, less that which doesn't
-        double Seen = 0.0;   // the area as seen from above, with all that lies over each other
-        double Level = 0.0;  // of that, what is about level and looks up, less what looks down
-
-        void Add(const Triangle& t) {
-            const GVector3 areaVector = t.GetNormal(0) * 0.5;
-            const GVector3 middle = ((t.Corner(0) - Start) + (t.Corner(1) - Start) + (t.Corner(2) - Start)) / 3.0;
-            const double area = areaVector.Length();
-            Area += area;
-            AreaVector += areaVector;
-            Moment += middle * area;
-            VolumeFromStart += Dot(middle, areaVector) / 3.0;
-            Seen += std::abs(areaVector.z);
-            if (std::abs(areaVector.z) > 0.8 * area) Level += areaVector.z;  // also where noise tilts it
-            for (const MeshVertex* const v : t.Vertex)  // filled holes leave normals that only repeat the triangles'
-                if (v->GetCompressedNormalType() == MeshVertex::NormalKind::Measured)
-                    Told += Dot(v->GetCompressedNormal(), areaVector) / 3.0;
-        }
-        bool IsUpsideDown() const {
-            // Of the area: by chance, a few points anywhere look like a thin wall, and tell nothing.
-            constexpr double leastTold = 0.2;
-            if (!(Area > 0.0)) return false;
-            if (std::abs(Told) > leastTold * Area) return Told < 0.0;
-            // From the centroid. That of a ball is 0.094 of the measure, that of a bowl 0.1. Land has less than a third
-            // of that, and is on the whole no steeper than 75 degrees: else it has no upper side.
-            const double volume = VolumeFromStart - Dot(Moment / Area, AreaVector) / 3.0;
-            const bool isOpenLand =
-                std::abs(AreaVector.z) > 0.25 * Area && std::abs(volume) < 0.03 * std::pow(Area, 1.5);
-            // A pit that is nearly twice as deep as wide counts as a vessel.
-            const bool isStreet = std::abs(Level) > 0.12 * Area && std::abs(Level) > 0.6 * Seen;
-            return (isOpenLand || isStreet ? AreaVector.z : volume) < 0.0;
-        }
-    };
-    mesh.GetNumberOfPieces(true);  // stamps each piece with a number of its own
-    std::unordered_map<std::uint32_t, Piece> pieces;
-    for (const Triangle* t : mesh.Triangles)
-        pieces.try_emplace(t->SearchNumber, Piece{t->Corner(0), {}, {}}).first->second.Add(*t);
-    assert(int(pieces.size()) == mesh.GetNumberOfPieces(false));
-    std::unordered_set<std::uint32_t> upsideDown;
-    for (const auto& [number, piece] : pieces)
-        if (piece.IsUpsideDown()) upsideDown.insert(number);
-    if (upsideDown.empty()) return;
-    for (Triangle* t : mesh.Triangles)
-        if (upsideDown.contains(t->SearchNumber)) t->Invert(Triangle::InvertPart::AveragedCornerNormals);
+    const std::vector<std::vector<Triangle*>> pieces = Data::Surface::PiecesOf(mesh.Triangles);
+    std::vector<char> areInsideOut(pieces.size());
+    ParallelForEach(Indices<std::size_t>(0, pieces.size(), 1),
+                    [&](std::size_t i) { areInsideOut[i] = IsInsideOut(pieces[i]); });
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+        if (areInsideOut[i])
+            for (Triangle* const t : pieces[i]) t->Invert(Triangle::InvertPart::AveragedCornerNormals);
 }
 
 void Details::RemoveSmallPieces(GPolyhedron& mesh, std::uint32_t fewestTriangles) {

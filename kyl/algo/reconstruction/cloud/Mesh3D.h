@@ -9,10 +9,11 @@
 // The points are tetrahedrized, the faces that make a surface are kept, holes are filled, and the mesh is refined where
 // points lie off it. It then faces the scanner, or, if nobody knows where that was, outwards, and land upwards, also
 // between houses whose streets are some five spacings wide. Narrower ones may pass under the roofs and face down, and
-// so do valleys and cuttings whose sides are steeper than 37 degrees, unless they are some three times as long as wide:
-// for land seen from the air, GPolyhedron::MeshIn2DWithDirection is surer. The floor of a box without a lid faces
-// upwards, too, unless it is about twice as deep as wide, or if long, four times. Where noise or large triangles tilt
-// the floor, less depth is enough.
+// so may long valleys steeper than some 40 degrees. Of a wood seen from the air, crowns and ground may pass for the top
+// and bottom of one body, above all with a spacing: for land seen from the air, GPolyhedron::MeshIn2DWithDirection is
+// surer. What opens upwards may count as land, too: bowls up to 0.3 of their width deep, long or leaning ones up to
+// 0.5, and boxes without a lid, unless they are nearly twice as deep as wide, or if long, over three times. Where noise
+// or large triangles tilt the floor, less depth is enough.
 //
 // Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
 //

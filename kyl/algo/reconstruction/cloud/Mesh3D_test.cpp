@@ -1375,6 +1375,42 @@ TEST(Mesh3D, BodiesOnAFlatBaseFaceOutwards) {
         }
 }
 
+// Seen from their centroids, trees and shelves bulge to the wrong side, and a panel that leans forward isn't land.
+TEST(Mesh3D, TreesLeaningPanelsAndFurnishedRoomsShowTheirFronts) {
+    using std::numbers::pi;
+    // Of outlines that run through some points, x across and z up.
+    const auto along = [](const Points& outline, double share) {
+        const double place = share * double(outline.size() - 1);
+        const std::size_t i = std::min(std::size_t(place), outline.size() - 2);
+        return outline[i] + (outline[i + 1] - outline[i]) * (place - double(i));
+    };
+    const Points tree = {{6, 0, 0}, {1, 0, 0}, {1, 0, 14}, {4, 0, 15}, {0, 0, 34}};
+    const Points room = {{0, 0, 5}, {0, 0, 0}, {7, 0, 0}, {7, 0, 1}, {5, 0, 1}, {5, 0, 2},
+                         {7, 0, 2}, {7, 0, 3}, {5, 0, 3}, {5, 0, 4}, {7, 0, 4}, {7, 0, 5}};
+    const auto grow = [&](double u, double v) {
+        const GPointDouble p = along(tree, v);
+        return GPointDouble(p.x * std::cos(2 * pi * u), p.x * std::sin(2 * pi * u), p.z);
+    };
+    const auto furnish = [&](double u, double v) { return along(room, u) + GVector3(0, 8 * v, 0); };
+    const auto lean = [](double u, double v) {
+        const double out = 0.6 - 2.4 * (u - 0.5) * (u - 0.5), angle = pi / 12;
+        return GPointDouble(out * std::cos(angle) + 10 * v * std::sin(angle), 10 * u,
+                            10 * v * std::cos(angle) - out * std::sin(angle));
+    };
+    for (const auto& [name, mesh] : {std::pair("tree", Shapes::Patch(24, 32, grow)),
+                                     {"room", Shapes::Patch(44, 16, furnish)},
+                                     {"panel", Shapes::Patch(20, 20, lean)}}) {
+        SCOPED_TRACE(name);
+        GPolyhedron turned = mesh;
+        const GVector3 front = mesh.Triangles[0]->GetNormal(0);
+        for (int i = 0; i < 2; ++i) {
+            Details::FaceOutwards(turned);
+            EXPECT_GT(Dot(turned.Triangles[0]->GetNormal(0), front), 0.0);
+            turned.Invert(0);
+        }
+    }
+}
+
 // Roofs without walls, as seen from above. The surface climbs to them over steep triangles here and there.
 TEST(Mesh3D, LandWithRoofsFacesUp) {
     for (unsigned seed = 1; seed < 6; ++seed) {
