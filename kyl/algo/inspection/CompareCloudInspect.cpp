@@ -172,10 +172,10 @@ private:
     }
 
     void MeasureSurface(GCloud& reference) {
-        constexpr std::uint64_t PointsPerPlace = 256, FewestPlaces = 100;
+        constexpr std::uint64_t FewestPlaces = 100;
         m_Noise = FindTypicalNoise({&reference, Conversion::DontTakeOwnership()}).Deviation;
         const std::vector<GPointDouble> places =
-            SamplePlaces(reference, std::max(reference.GetNumber() / PointsPerPlace, FewestPlaces));
+            SamplePlaces(reference, std::max(reference.GetNumber() / PointsPerReach, FewestPlaces));
         std::vector<double> reaches(places.size());
         Multithread::TBBHelper::ParallelForEach(Multithread::Indices<std::size_t>(0, places.size(), 16), [&](auto i) {
             reaches[i] = FindSurfaceReach(m_Points, places[i], PointsThatShowSurface, true);

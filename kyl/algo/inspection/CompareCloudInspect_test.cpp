@@ -176,6 +176,39 @@ TEST(CloudAgainstCloud, GroundAroundAScannerShowsHowFarItRose) {
     }
 }
 
+// As seen from a car, an alley has few points on the ground, and many on the walls.
+TEST(CloudAgainstCloud, TheGroundBetweenWallsStaysFlat) {
+    constexpr double height = 1.7, aside = 2.0;
+    const auto scan = [](double x, unsigned seed) {
+        Testing::Random random(seed);
+        const GPointDouble laser(x, 0.0, height);
+        PointCloud cloud;
+        cloud.NewPatch(0, &laser, nullptr, nullptr);
+        for (double up = 0.03; up > -0.43; up -= 0.015)
+            for (double around = 0.001; around < 2.0 * std::numbers::pi; around += 0.003) {
+                const GVector3 beam(std::cos(up) * std::cos(around), std::cos(up) * std::sin(around), std::sin(up));
+                const double way = 1.0 / std::max(-beam.z / height, std::abs(beam.y) / aside);
+                if (way < 40.0) cloud.AddPoint(laser + beam * (way + random.Gaussian(0.01)));
+            }
+        return cloud;
+    };
+    const auto shareOfGround = [](const PointCloud& cloud, const auto& isWrong) {
+        double wrong = 0.0, all = 0.0;
+        std::size_t i = 0;
+        for (const GPointDouble& p : cloud) {
+            const double away = std::abs(p.x);
+            if (p.z < 0.1 && std::abs(p.y) < 1.0 && away > 8.0 && away < 20.0) ++all, wrong += isWrong(i);
+            ++i;
+        }
+        return wrong / all;
+    };
+    const PointCloud reference = scan(0.0, 1), compared = scan(0.9, 2);
+    const Values values = ValuesOf(*Inspection().Cloud(reference.Convert(), compared));
+    const std::vector<GVector3> normals = reference.Convert().BuildNormalTable();
+    EXPECT_LT(shareOfGround(reference, [&](std::size_t i) { return normals[i].z < 0.5; }), 0.04);
+    EXPECT_LT(shareOfGround(compared, [&](std::size_t i) { return std::abs(values[i]) > 0.1; }), 0.1);
+}
+
 // In spacings: the noise of the points, and how far the face moved.
 TEST(CloudAgainstCloud, NoiseHidesNoMovement) {
     constexpr int side = 60;

@@ -23,6 +23,10 @@ private:
     std::vector<double> m_Values;
 };
 
+// How far one must look to see the surface is asked at one point in so many. On a road that is farther than on the cars
+// parked beside it, and of fewer places, most of those around a point of the road would lie on the cars.
+constexpr std::uint64_t PointsPerReach = 64;
+
 // Place by place.
 class ScanNoise {
 public:
