@@ -6,6 +6,7 @@
 // A plane goes through a single point, and the nearest of several planes counts. So noise brings the surface closer to
 // the measured point, and the mean height of the points around puts it back.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <memory>
@@ -24,6 +25,7 @@
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/foundation/TBBHelper.h"
 #include "kyl/math/Scalars_internal.h"
+#include "kyl/math/solver/CovarianceAccumulator.h"
 #include "kyl/partition/ClosestPoint_internal.h"
 #include "kyl/partition/KDTree.h"
 #include "kyl/partition/selection/point/SelPrcRayPnt.h"
@@ -191,15 +193,15 @@ private:
         return reach > Clearly * m_Octree->leafSide ? reach : 0.0;
     }
 
-    // Of the points around. Without noise, all stays as it is.
+    // Of the points around. Without noise, all stays as it is. On a round surface, heights change with the squared
+    // distance along the tangent plane: so a line through them tells the height at the foot.
     void MoveToMeanHeight(SelPrcDistanceBestPlane& plane) const {
         constexpr double LeastNoise = 1e-5;  // in leaf sides; less is rounding
-        constexpr double Near = 0.75;        // of the reach
         constexpr double Deviations = 5.0;
         constexpr int Steps = 2;  // at first, the far side of the noise may be out of reach
         if (!(m_Noise > LeastNoise * m_Octree->leafSide)) return;
         const double across = Deviations * m_Noise;
-        const double along = Near * m_Reach.At(plane.m_BestPoint);
+        const double along = m_Reach.At(plane.m_BestPoint);
         const GVector3 normal = plane.m_BestNormal, direction = m_Direction ? *m_Direction : normal;
         thread_local PerThread<RadiusResultSet> kept;
         RadiusResultSet& around = *kept;
@@ -207,14 +209,17 @@ private:
         for (int step = 0; step < Steps; ++step) {
             const GPointDouble foot = plane.m_BestPoint;
             m_Points.RadiusSearch(foot, around, true);
-            double sum = 0.0, count = 0.0;
+            CovarianceAccumulator sums;  // of squared distances, in those of the reach, and heights
             for (const KNNResult& point : around.Results) {
                 const GVector3 way = point.Point - foot;
                 const double height = Dot(way, normal);
-                if (std::abs(height) < across && (way - height * normal).Length() < along) sum += height, ++count;
+                const double aside = (way - height * normal).SquareLength() / Square(along);
+                if (std::abs(height) < across && aside < 1.0) sums.AddOffset({aside, height, 0.0}, 1.0);
             }
-            if (count == 0.0) return;
-            const GVector3 move = direction * (sum / count / Dot(direction, normal));
+            const std::array<double, 6> scatter = sums.GetScatterMatrix();
+            const double atFoot = (sums.Sum.y - sums.Sum.x * scatter[1] / scatter[0]) / sums.TotalWeight;
+            if (!(std::abs(atFoot) < across)) return;  // a line through very few points may lead anywhere
+            const GVector3 move = direction * (atFoot / Dot(direction, normal));
             // Not where the direction runs along the surface, nor beyond the limit.
             if (!((move - Dot(move, normal) * normal).Length() < along)) return;
             if (!((foot + move - plane.m_QueryPoint).SquareLength() < plane.m_MaxSqDist)) return;

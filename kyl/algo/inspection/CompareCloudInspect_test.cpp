@@ -236,6 +236,17 @@ TEST(CloudAgainstCloud, NoiseHidesNoMovement) {
     }
 }
 
+// The mean of the heights around the top of a bulge lies below it.
+TEST(CloudAgainstCloud, NoiseMovesNoRoundSurface) {
+    constexpr double radius = 20.0, spacing = 1.0, noise = 0.1, moved = 0.5;
+    const int count = int(4.0 * std::numbers::pi * radius * radius / (spacing * spacing));
+    const PointCloud reference = From(Sphere(count, radius, noise));
+    double sum = 0.0;
+    for (const double value : ValuesOf(*Inspection().Cloud(reference.Convert(), From(Sphere(count, radius + moved)))))
+        sum += std::abs(value);
+    EXPECT_NEAR(sum / count, moved, 0.03);
+}
+
 // The points that stand for a surface may lie behind where that is ahead, and ahead where it is behind.
 TEST(CloudAgainstCloud, ForwardOnlyTellsWhetherASlopeIsAheadOrBehind) {
     const PointCloud slope = Slope(1.0);
