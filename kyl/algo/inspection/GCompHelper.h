@@ -16,7 +16,7 @@
 //
 // A reference cloud is measured to the mean height of its points, so that noise hides no movement. Where a wall is
 // thinner than some eight standard deviations of the noise, that lies between its sides, and the values are wrong; so
-// are those around a cable with noise.
+// are those around a cable with noise, and those of ground under plants, whose leaves pass for noise.
 //
 // On a reference (CompareMode_OnReference) a vertex gets the mean over the triangles around it, or if these have no
 // points, that of the nearest ones; but none where these lie farther away than they lie apart, as nothing was scanned
