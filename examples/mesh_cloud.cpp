@@ -85,8 +85,8 @@ bool IsOnCoarseSurface(const kyl::GPointDouble& p, const kyl::Partition::Octree3
     tree.KnnSearch(p, nearest, true);
     CovarianceAccumulator dozen{.Reference = p};
     for (const auto& neighbor : nearest.GetResults() | std::views::drop(1)) dozen.Add(neighbor.Point, 1.0);
-    const double squareSum = ComputeSymmetricEigenValues(SymmetricMatrixOf(dozen.GetScatterMatrix())).back();
-    return (dozen.GetCentroid() - p).Length() < 0.7 * gap && std::sqrt(squareSum / dozen.TotalWeight) < 0.1 * gap;
+    const double thickness = ComputeSymmetricEigenValues(SymmetricMatrixOf(dozen.GetScatterMatrix())).back();
+    return (dozen.GetCentroid() - p).Length() < 0.7 * gap && thickness < 0.01 * gap * gap * dozen.TotalWeight;
 }
 
 // A stray lies apart from its neighbours, though many points are around. Far from a scanner all points lie apart, but

@@ -109,6 +109,7 @@ void DropScraps(Mesh& mesh) {
     }
     if (open.empty() || area >= NextToNothing * mesh.ComputeSurface()) return;
     mesh.DeleteTriangles(open);
+    mesh.Convert().UpdateTriUsing(Data::Surface::GPolyhedron::DeleteUnused);  // their corners, too
     std::cout << "Triangles left out, as they would stay open: " << open.size() << "\n";
 }
 

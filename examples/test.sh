@@ -52,7 +52,7 @@ awk 'function wall(d, low, high) { return d > 0 ? high / d : low / d }
 expect 0 '^Strays taken away: 20$' mesh_cloud hall.xyz hall.stl # of the far walls, nothing
 awk 'function grid(low, high, step) {
          for (x = low; x <= high; x += step) for (y = low; y <= high; y += step)
-             if (step < 1 || x < 20 || x > 40 || y < 20 || y > 40) print x, y, 0 }
+             if (step < 1 || x < 20 || x > 40 || y < 20 || y > 40) print x / 1000, y / 1000, 0 }
      BEGIN { grid(0, 60, 1); grid(20, 40, 0.125) }' >detail.xyz
 expect 0 '^Strays taken away: [0-9]$' mesh_cloud detail.xyz detail.stl # though all around it lies apart
 
@@ -141,8 +141,9 @@ expect 0 '^336 sixths$' awk '
 printf '%s\n' 'v 0 0 0' 'v 4 0 0' 'v 0 4 0' 'v 0 0 4' 'f 1 2 3' 'f 1 4 2' 'f 2 4 3' 'f 1 3 4' >tent.obj
 expect 0 '^The mesh faces inwards' repair_mesh tent.obj tent.stl
 printf '%s\n' 'v 5 0 0' 'v 5.01 0 0' 'v 5 0.01 0' 'f 5 6 7' 'f 5 7 6' >>tent.obj # a triangle and its back
-expect 0 'left out, as they would stay open: 1$' keep repair_mesh tent.obj tent.stl
+expect 0 'left out, as they would stay open: 1$' keep repair_mesh tent.obj whole.obj
 expect 0 '^The mesh is manifold and closed\.$' cat said
+expect 0 '^4$' grep -c '^v ' whole.obj
 printf 'solid\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nfacet normal' >ends.stl
 echo 'no numbers' | tee words.glb words.gltf words.msd >words.obj
 for file in cut.stl ends.stl words.{glb,gltf,msd,obj}; do expect 1 "repair_mesh: .*$file" repair_mesh $file out.stl; done

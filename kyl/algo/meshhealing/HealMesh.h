@@ -47,13 +47,14 @@ struct HealMesh {
 namespace Experimental {
 
 // What is closed once it is welded has an inside, and so has what only lacks single triangles, or holes less than half
-// as wide as itself. Of all such solids the outer surface stays, exactly: they may cross, touch, lie in each other and
-// run through themselves, as noisy scans do. A wall goes when it has solid on both sides, or lies within a solid, and
-// what is thinner than the tolerance counts as none: a noisy scan may still cross itself by less than that. Where
-// solids only touch, each gets an edge or a vertex of its own. A solid with holes of more than three edges hides
-// nothing, and neither does one that it crosses: what lies in them stays, unless it is a closed body that touches them.
-// So a room drawn as one layer that faces outwards loses the closed things that stand on its floor: heal these by
-// themselves. But a hole that a closed body runs through is closed around that.
+// as wide as itself. A bent sheet whose outline has three edges passes for a solid that lacks one triangle. Of all such
+// solids the outer surface stays, exactly: they may cross, touch, lie in each other and run through themselves, as
+// noisy scans do. A wall goes when it has solid on both sides, or lies within a solid, and what is thinner than the
+// tolerance counts as none: a noisy scan may still cross itself by less than that. Where solids only touch, each gets
+// an edge or a vertex of its own. A solid with holes of more than three edges hides nothing, and neither does one that
+// it crosses: what lies in them stays, unless it is a closed body that touches them. So a room drawn as one layer that
+// faces outwards loses the closed things that stand on its floor: heal these by themselves. But a hole that a closed
+// body runs through is closed around that.
 //
 // Open sheets are joined where their borders meet, and cut where they cross each other or a solid. Each then goes on
 // beyond the cut, also into a solid, with vertices of its own. A sheet that only ends at another surface stays as it

@@ -92,7 +92,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
     GCloud vertices = LocalCloudOf(region->Fitted.Points);
     if (!cylinder.IsToldBy(vertices, flags)) return {{}, ExitCode::FitFailed};
     if (iParam.Tolerance > 0.0 && cylinder.StandardDeviation > tolerance) return {{}, ExitCode::FitFailed};
-    if (!std::ranges::all_of(seeds, [&](const Triangle* t) { return isOfWall(*t); })) return {{}, ExitCode::FitFailed};
+    if (std::ranges::none_of(seeds, [&](const Triangle* t) { return isOfWall(*t); })) return {{}, ExitCode::FitFailed};
     if (!LieAlong(region->Fitted.Triangles, cylinder.AsFeature())) return {{}, ExitCode::FitFailed};
 
     Output output;
