@@ -11,9 +11,10 @@
 // between houses whose streets are some five spacings wide. Narrower ones may pass under the roofs and face down, and
 // so may long valleys steeper than some 40 degrees. Of a wood seen from the air, crowns and ground may pass for the top
 // and bottom of one body, above all with a spacing: for land seen from the air, GPolyhedron::MeshIn2DWithDirection is
-// surer. What opens upwards may count as land, too: bowls up to 0.3 of their width deep, long or leaning ones up to
-// 0.5, and boxes without a lid, unless they are nearly twice as deep as wide, or if long, over three times. Where noise
-// or large triangles tilt the floor, less depth is enough.
+// surer. What opens upwards may count as land, too: bowls up to 0.3 of their width deep, deeper ones that are long or
+// lean, and boxes without a lid, unless they are nearly twice as deep as wide, or if long, over three times. Where
+// noise or large triangles tilt the floor, less depth is enough. A single sheet that leans forward by over 20 degrees,
+// such as the bow of a ship, may face up, and a rock face steeper than 70 degrees to either side.
 //
 // Points that aren't numbers are left out, and so are strays some 500 times as far away as the cloud is wide.
 //
