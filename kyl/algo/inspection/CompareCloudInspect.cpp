@@ -4,7 +4,7 @@
 // elsewhere, or the lines of a scanner do, a plane reaches beyond its leaf.
 //
 // A plane goes through a single point, and the nearest of several planes counts. So noise brings the surface closer to
-// the measured point, and the mean height of the points around puts it back.
+// the measured point, and the mean height there, as the points around tell it, puts it back.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -217,7 +217,8 @@ private:
                 if (std::abs(height) < across && aside < 1.0) sums.AddOffset({aside, height, 0.0}, 1.0);
             }
             const std::array<double, 6> scatter = sums.GetScatterMatrix();
-            const double atFoot = (sums.Sum.y - sums.Sum.x * scatter[1] / scatter[0]) / sums.TotalWeight;
+            const double slope = scatter[1] / scatter[0];  // of the line: the products xy over xx
+            const double atFoot = (sums.Sum.y - slope * sums.Sum.x) / sums.TotalWeight;
             if (!(std::abs(atFoot) < across)) return;  // a line through very few points may lead anywhere
             const GVector3 move = direction * (atFoot / Dot(direction, normal));
             // Not where the direction runs along the surface, nor beyond the limit.
