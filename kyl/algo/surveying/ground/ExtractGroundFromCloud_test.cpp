@@ -218,8 +218,8 @@ TEST(ExtractGroundFromCloud, TellsWideHallsFromMounds) {
              return fromRidge < 28 ? (fromRidge < 12 ? 21 : 16) - 0.4 * fromRidge : 0.0;
          },
          0.02, 80},
-        {"hall with a storey near two of its edges", false,
-         [](double x, double y) { return std::min(x, y) > 3 && std::max(x, y) < 48 ? 10.0 : 5.0; }},
+        {"terraced hill", true,
+         [](double x, double y) { return 1.8 * std::min(4.0, std::ceil((30 - std::hypot(x - 30, y - 30)) / 5)); }},
         {"mound with a ramp", true, [](double x, double) { return std::min(5.0, 0.25 * x); }},
     };
     for (const auto& c : cases) {

@@ -227,8 +227,6 @@ public:
     std::vector<std::size_t> Find() {
         for (std::size_t seed = 0; seed < m_PieceOf.size(); ++seed)
             if (m_PieceOf[seed] == None && IsGround(seed)) Gather(seed);
-        for (Piece& piece : m_Pieces)
-            for (const std::size_t cell : piece.Cells) CountSides(cell, piece);
 
         std::vector<std::size_t> cells, doubtful;
         std::size_t builtCount = 0;
@@ -299,16 +297,13 @@ private:
         }
     }
 
-    // If the foot is a lower roof, the wall below that is another one.
     double DescentTo(std::size_t foot, std::size_t top, int di, int dj) const {
         const std::size_t rows = std::size_t(m_Scanned.RowCount);
-        const bool isOnRoof = m_Pieces[m_PieceOf[foot]].Cells.size() >= SmallestRoof;
         double low = m_Scanned.Heights[foot];
         std::optional<std::size_t> next = foot;
         for (int scanned = 1; scanned < FootWidth; ++scanned) {
-            const double last = m_Scanned.Heights[*next];
             next = FirstScanned(int(*next / rows), int(*next % rows), di, dj);
-            if (!next || (isOnRoof && last - m_Scanned.Heights[*next] > m_LeastWall)) break;
+            if (!next) break;
             if (IsGround(*next)) low = std::min(low, m_Scanned.Heights[*next]);
         }
         return m_Scanned.Heights[top] - low;
@@ -329,9 +324,10 @@ private:
                 m_PieceOf[*next] = p;
             }
         }
+        for (const std::size_t cell : piece.Cells) CountSides(cell, piece);
     }
 
-    // Once all pieces are gathered: a step between two cells of one piece is no edge.
+    // Once the whole piece is gathered: a step between two of its own cells is no edge.
     void CountSides(std::size_t cell, Piece& piece) const {
         const std::size_t rows = std::size_t(m_Scanned.RowCount);
         const int i = int(cell / rows), j = int(cell % rows);
