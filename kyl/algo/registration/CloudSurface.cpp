@@ -118,16 +118,19 @@ CloudSurface::CloudSurface(const GCloud& cloud)
     std::vector<bool> areTaken;
     std::vector<GPointDouble> points = TakeEachOf(cloud, step, &areTaken);
     m_Tree = Partition::Octree3D::KDTree(points);
-    // On dense lines, the nearest points would all lie in one. Half of those within reach lie on several, and one of
-    // each share of them will do. But if fewer were left, or the fit weren't held, noise would pass for a slope.
+    // On dense lines, the nearest points would all lie in one. Half of those within reach lie on several. Where these
+    // are many, the cloud is thinned until 32 to 63 are left: of fewer, noise would pass for a slope, and it still
+    // would if the fit weren't held.
     constexpr std::size_t FewestOnLines = 32;
-    const std::size_t half = m_IsCurve ? 0 : CountWithinReach(m_Tree, cloud) / 2;
-    if (const std::size_t share = half / FewestOnLines; share > 0) {
-        m_NeighborCount = unsigned(half / share);
-        areTaken.clear();
-        points = TakeEachOf(cloud, share * step, &areTaken);
-        m_Tree = Partition::Octree3D::KDTree(points);
+    const std::size_t wanted = m_IsCurve ? 0 : CountWithinReach(m_Tree, cloud) / 2;
+    if (const std::size_t share = wanted / FewestOnLines; share > 0) {
+        m_NeighborCount = unsigned(wanted / share);
         m_Hold = 0.01;
+        if (share > 1) {
+            areTaken.clear();
+            points = TakeEachOf(cloud, share * step, &areTaken);
+            m_Tree = Partition::Octree3D::KDTree(points);
+        }
     }
     m_PointCount = points.size();
     m_States = std::make_unique<std::atomic<State>[]>(points.size());

@@ -17,8 +17,8 @@ struct Sight {
     double Straight = 0.0;  // of both, what lies about straight across the line of sight
 };
 
-// The direction to the viewer is given by two angles in radians: around z, and above the horizon. What looks smaller
-// than a 256th of the surface may be missed.
+// The direction to the viewer is given by two angles in radians: around z, and above the horizon. The picture is 8 to
+// 256 pixels wide, by the number of triangles, and what looks smaller than a pixel may be missed.
 Sight LookAt(const std::vector<Corners>& surface, double azimuth, double elevation);
 
 }  // namespace kyl::Algo::Reconstruction::Details
