@@ -85,8 +85,9 @@ bool IsOnCoarseSurface(const kyl::GPointDouble& p, const kyl::Partition::Octree3
     tree.KnnSearch(p, nearest, true);
     CovarianceAccumulator dozen{.Reference = p};
     for (const auto& neighbor : nearest.GetResults() | std::views::drop(1)) dozen.Add(neighbor.Point, 1.0);
-    const double thickness = ComputeSymmetricEigenValues(SymmetricMatrixOf(dozen.GetScatterMatrix())).back();
-    return (dozen.GetCentroid() - p).Length() < 0.7 * gap && thickness < 0.01 * gap * gap * dozen.TotalWeight;
+    // The sum of their squared distances from that plane.
+    const double squares = ComputeSymmetricEigenValues(SymmetricMatrixOf(dozen.GetScatterMatrix())).back();
+    return (dozen.GetCentroid() - p).Length() < 0.7 * gap && squares < dozen.TotalWeight * (0.1 * gap) * (0.1 * gap);
 }
 
 // A stray lies apart from its neighbours, though many points are around. Far from a scanner all points lie apart, but
