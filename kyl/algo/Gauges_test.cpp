@@ -23,6 +23,7 @@
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/GaugeJudge.h"
 #include "kyl/testing/Polylines.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
 
@@ -34,7 +35,7 @@ using namespace Testing;
 double Height(double x, double y) { return 0.05 * std::sin(12.0 * x) * std::cos(9.0 * y); }
 
 PointCloud Terrain(int count) {
-    std::mt19937 random(1);
+    Random random(1);
     std::uniform_real_distribution<double> next(0.0, 1.0);
     PointCloud cloud;
     for (int i = 0; i < count; ++i) {

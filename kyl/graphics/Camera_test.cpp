@@ -11,6 +11,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Graphics {
 namespace {
@@ -271,7 +272,7 @@ TEST(Camera, KeepsTheReferencePlaneLevel) {
     camera.TurnArcball({1, 2, 3}, 0, -20, 0);
     EXPECT_NEAR(Downwards(camera), 89.0, 1e-9);
 
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> angle(-120.0, 120.0);
     for (int i = 0; i < 500; ++i) {
         const double pan = angle(random), tilt = angle(random), roll = angle(random);

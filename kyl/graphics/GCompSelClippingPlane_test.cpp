@@ -9,6 +9,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/platform/table/TableCluster.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Graphics {
@@ -46,7 +47,7 @@ TEST(GCompSelClippingPlane, PointsAndBodies) {
 
 // A cube is hidden when its corners are, all by one plane, and cut when some are.
 TEST(GCompSelClippingPlane, CubesByTheirCorners) {
-    std::mt19937 random(2);
+    Testing::Random random(2);
     std::uniform_real_distribution<double> any(-1.0, 1.0);
     const auto vector = [&] { return GVector3(any(random), any(random), any(random)); };
     int counts[3] = {};

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <limits>
-#include <random>
 
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Algebra {
 namespace {
@@ -46,7 +46,7 @@ TEST(CompressedVector32Bits, StoredWords) {
 }
 
 TEST(CompressedVector32Bits, ComesBackWithinHalfAStep) {
-    std::mt19937 generator(1);
+    Testing::Random generator(1);
     const auto random = [&] { return double(generator()) / double(generator.max()) * 2.0 - 1.0; };
     for (int i = 0; i < 20000; ++i) {
         GVector3 v(random(), random(), random());

@@ -5,6 +5,8 @@
 #include <numbers>
 #include <random>
 
+#include "kyl/testing/Random.h"
+
 namespace kyl::Math::Algebra {
 namespace {
 
@@ -82,7 +84,7 @@ std::size_t CountSides(const std::vector<GVector3>& directions) {
 }
 
 TEST(GSolidAngle, HoldsWhatItTook) {
-    std::mt19937 random(5);
+    Testing::Random random(5);
     std::normal_distribution<double> gauss;
     const auto draw = [&] { return GVector3(gauss(random), gauss(random), gauss(random)); };
     int refused = 0;

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "kyl/math/geometry/KylGeom.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::General {
 namespace {
@@ -40,7 +41,7 @@ TEST(Util1, CirclesMeet) {
 
 // Distances and radii are rounded, and still touching circles touch.
 TEST(Util1, CirclesThatTouch) {
-    std::mt19937 generator(3);
+    Testing::Random generator(3);
     std::uniform_real_distribution<double> number(0.0, 1.0);
     for (int i = 0; i < 1000; ++i) {
         const GPointDouble c1(number(generator), number(generator), 0), c2(number(generator), number(generator), 0);
@@ -54,7 +55,7 @@ TEST(Util1, CirclesThatTouch) {
 }
 
 TEST(Util1, PointClosestToLines) {
-    std::mt19937 generator(2);
+    Testing::Random generator(2);
     const auto vector = [&generator] {
         GVector3 v;
         for (std::size_t i = 0; i < 3; ++i) v[i] = double(generator()) / double(generator.max()) - 0.5;

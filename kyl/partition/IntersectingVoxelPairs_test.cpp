@@ -4,12 +4,12 @@
 
 #include <algorithm>
 #include <map>
-#include <random>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/partition/triangle/CreateOptimStruct.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
@@ -35,7 +35,7 @@ std::vector<Way> WaysFrom(const VoxOcExplo3D& root) {
 }
 
 TEST(IntersectingVoxelPairs, AreThoseThatAllPairsOfLeavesGive) {
-    std::mt19937 random(11);
+    Testing::Random random(11);
     const auto next = [&] { return double(random()) / 4294967296.0; };
     const auto fill = [&](VoxBaseMulti& octree, GCloud& cloud, int count, const GPointDouble& corner, double side,
                           bool isGrid) {

@@ -4,12 +4,12 @@
 
 #include <cmath>
 #include <limits>
-#include <random>
 
 #include "kyl/data/primitive/LineVertex.h"
 #include "kyl/data/primitive/MeshVertex.h"
 #include "kyl/math/Tolerances.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
@@ -29,7 +29,7 @@ const GPointDouble* InsertSlowly(std::vector<const GPointDouble*>& stored, const
 }
 
 TEST(VoxBaseAccur, WeldsWhatComparingWithAllPointsWelds) {
-    std::mt19937 random(3);
+    Testing::Random random(3);
     const auto next = [&] { return double(random()) / 4294967296.0 - 0.5; };
     // Each place is met several times, with a deviation far below the distance between places.
     for (const GPointDouble& centre : {GPointDouble(), GPointDouble(-1e5, 3e4, 0.1)}) {
@@ -77,7 +77,7 @@ TEST(VoxBaseAccur, EqualPositionsAreAlwaysWelded) {
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
-        std::mt19937 random(5);
+        Testing::Random random(5);
         Points points;
         for (int i = 0; i < 3000; ++i) {
             const unsigned place = random();

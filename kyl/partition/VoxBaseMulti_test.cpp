@@ -6,12 +6,12 @@
 #include <algorithm>
 #include <functional>
 #include <map>
-#include <random>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/partition/triangle/CreateOptimStruct.h"
 #include "kyl/partition/VoxOctree3D.h"
 #include "kyl/testing/OctreeSamples.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
@@ -138,7 +138,7 @@ TEST(VoxBaseMulti, GrowsTowardsItsPointsAndLosesThemAgain) {
         for (const PointInfo& point : points) octree.Insert(point, InsertAlways, representative);
         EXPECT_TRUE(IsSound(octree, points.size(), true));
 
-        std::shuffle(points.begin(), points.end(), std::mt19937(3));
+        std::shuffle(points.begin(), points.end(), Testing::Random(3));
         const std::size_t half = points.size() / 2;
         for (std::size_t i = 0; i < half; ++i)
             ASSERT_EQ(octree.Remove(points[i].Point, *points[i].Subset, i % 2), 0) << i;

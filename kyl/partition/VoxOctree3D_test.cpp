@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 
 #include "kyl/data/cloud/storage/GCloudSubset.h"
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/GPointSimple.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Octree3D {
 namespace {
@@ -19,7 +19,7 @@ TEST(LeafPoints, HoldWhatAVectorHolds) {
     GPointSimple places[100];
     const GCloudSubset subsets[2];
     for (const unsigned subsetCount : {1, 2}) {
-        std::mt19937 random(subsetCount);
+        Testing::Random random(subsetCount);
         LeafPoints points;
         std::vector<PointInfo> expected;
         const auto any = [&] {
@@ -180,7 +180,7 @@ TEST(VoxOctree3D, KnowsTheSubsetOfEachPoint) {
 }
 
 TEST(VoxOctree3D, FindsTrianglesThatMeetACube) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     const auto next = [&] { return double(random() % 4001) / 1000.0 - 2.0; };
     int met = 0;
     for (int t = 0; t < 400; ++t) {

@@ -8,12 +8,12 @@
 #include <fstream>
 #include <iterator>
 #include <map>
-#include <random>
 #include <set>
 #include <utility>
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/LargePages.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl {
 namespace {
@@ -29,7 +29,7 @@ TEST(AddressRange, BlocksStayApartAndTheirPlacesLeadBack) {
         std::size_t size;
         std::set<std::byte*> GetEnds() const { return {memory, memory + size - Unit}; }
     };
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::map<std::uint64_t, Block> blocks;
     for (std::uint64_t i = 1; i < 2000; ++i) {
         const std::size_t size = Unit * (i % 50 == 0 ? LargePage / 8 : 1 + random() % 100);

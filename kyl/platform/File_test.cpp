@@ -4,10 +4,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <random>
-
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/TempFolder.h"
 
 namespace kyl::IO {
@@ -58,7 +57,7 @@ TEST(File, BufferCannotBeSeen) {
     const Testing::TempFolder folder;
     for (const unsigned seed : {1u, 2u, 3u}) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         FileContainer file(folder / "file", EFileOpenMode::BinaryWrite);
         std::string model;
         std::size_t position = 0;

@@ -5,13 +5,13 @@
 #include <array>
 #include <atomic>
 #include <memory>
-#include <random>
 #include <thread>
 #include <vector>
 
 #include "kyl/foundation/Exceptions.h"
 #include "kyl/platform/LinkedObject.h"
 #include "kyl/platform/PoolReserve.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl {
 namespace {
@@ -51,7 +51,7 @@ TEST(Pool, ObjectsOfManyThreadsStayApart) {
     std::vector<std::thread> threads;
     for (unsigned seed = 1; seed <= 4; ++seed) {
         threads.emplace_back([&shared, seed] {
-            std::mt19937 random(seed);
+            Testing::Random random(seed);
             std::vector<std::unique_ptr<Numbers<8>>> own;
             for (std::uint64_t i = 0; i < 50'000; ++i) {
                 delete shared[random() % shared.size()].exchange(new Numbers<11>(i * seed));

@@ -5,7 +5,8 @@
 #include <bit>
 #include <cmath>
 #include <cstdio>
-#include <random>
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::General {
 namespace {
@@ -13,11 +14,12 @@ namespace {
 TEST(TextScanner, ReadsRealNumbersAsTheCLibraryDoes) {
     std::vector<std::string> texts = {"-0.0",  "5.", "-.5x", ".",       "-",     "+7",
                                       "1.2.3", "1e", "1e+",  "1.5E-3 ", "1e999", " 42,"};
-    std::mt19937_64 random;
+    Testing::Random random;
+    const auto next = [&random] { return std::uint64_t(random()) << 32 | random(); };
     for (int i = 0; i < 20000; ++i) {
-        std::string digits = std::to_string(random()).substr(0, 1 + random() % 19);
-        texts.push_back((i % 2 ? "-" : "") + digits.insert(random() % (digits.size() + 1), "."));
-        texts.push_back(digits + (i % 3 ? "e-" : i % 2 ? "E+0" : "e") + std::to_string(random() % 40));
+        std::string digits = std::to_string(next()).substr(0, 1 + next() % 19);
+        texts.push_back((i % 2 ? "-" : "") + digits.insert(next() % (digits.size() + 1), "."));
+        texts.push_back(digits + (i % 3 ? "e-" : i % 2 ? "E+0" : "e") + std::to_string(next() % 40));
     }
     for (const std::string& text : texts) {
         char* end = nullptr;
@@ -56,12 +58,12 @@ TEST(TextNumbers, WritesRealNumbersAsTheCLibraryDoes) {
                                   9.9999999999999995e-5,
                                   0x1p63,
                                   INFINITY};
-    std::mt19937_64 random;
+    Testing::Random random;
+    const auto next = [&random] { return std::uint64_t(random()) << 32 | random(); };
     for (int i = 0; i < 20000; ++i) {
-        values.push_back(
-            std::bit_cast<double>((random() & ~(std::uint64_t(0x7FF) << 52)) | (1000 + random() % 80) << 52));
-        values.push_back(double(random() % 100'000) / 1000.0);
-        values.push_back(double(random() % 4096) / 4096.0);  // many lie in the middle
+        values.push_back(std::bit_cast<double>((next() & ~(std::uint64_t(0x7FF) << 52)) | (1000 + next() % 80) << 52));
+        values.push_back(double(next() % 100'000) / 1000.0);
+        values.push_back(double(next() % 4096) / 4096.0);  // many lie in the middle
     }
     int precision = 0;
     for (const double size : values) {

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "kyl/data/line/Multiline.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Testing {
 
@@ -19,7 +20,7 @@ PointCloud Clouds::From(const Points& points, const Points& more) {
 }
 
 PointCloud Clouds::InCube(int count, double reach, unsigned seed) {
-    std::mt19937 random(seed);
+    Random random(seed);
     std::uniform_real_distribution<double> next(-reach, reach);
     PointCloud cloud;
     for (int i = 0; i < count; ++i) cloud.AddPoint({next(random), next(random), next(random)});

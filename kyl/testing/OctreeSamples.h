@@ -3,7 +3,6 @@
 
 #include <cmath>
 #include <cstdint>
-#include <random>
 #include <utility>
 #include <vector>
 
@@ -11,6 +10,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/Fwd.h"
 #include "kyl/partition/VoxBaseMulti.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Testing {
 
@@ -30,7 +30,7 @@ struct Sample {
 
 inline std::vector<Sample> Samples() {
     using Data::Cloud::GCloudSubset;
-    std::mt19937 random(7);
+    Random random(7);
     const auto next = [&] { return double(random()) / 4294967296.0; };
     const auto make = [&](std::size_t count, const auto& place) {
         GCloud cloud;

@@ -13,6 +13,7 @@
 #include "kyl/data/surface/attribute/CarriedData_internal.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Testing {
 
@@ -51,7 +52,7 @@ inline double LevelOfPaint(const Mesh& mesh, const MeshVertex& v) {
 
 // As cameras and lasers add it to what they see. The deviation is in levels.
 inline void AddGrain(Mesh& mesh, double deviation) {
-    std::mt19937 random(1);
+    Random random(1);
     std::normal_distribution<double> grain(0.0, deviation);
     const int valueType = mesh.Convert().GetType();
     for (MeshVertex* const v : mesh.GetVertices()) {

@@ -1,6 +1,7 @@
 #include "kyl/testing/Random.h"
 
 #include <cmath>
+#include <cstdlib>
 #include <numbers>
 
 #include "kyl/math/Matrix3x4.h"
@@ -8,6 +9,11 @@
 namespace kyl::Testing {
 
 constexpr double FullTurn = 2.0 * std::numbers::pi;
+
+Random::Random(unsigned seed) {
+    static const char* const added = std::getenv("KYL_SEED");
+    m_Engine.seed(seed + (added ? unsigned(std::strtoul(added, nullptr, 10)) : 0));
+}
 
 double Random::Number(double low, double high) { return low + (high - low) * (double(m_Engine()) / 0x1p32); }
 

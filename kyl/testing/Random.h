@@ -1,4 +1,5 @@
-// Random numbers, points and directions that a seed brings back, with every compiler and standard library.
+// Random numbers, points and directions that a seed brings back, with every compiler and standard library. All tests
+// draw from here. The number in the environment variable KYL_SEED is added to each seed, to try them with other draws.
 //
 //     Random random(7);
 //     const GPointDouble p = random.Point(-1.0, 1.0) + random.Direction() * random.Gaussian(0.01);
@@ -16,7 +17,7 @@ namespace kyl::Testing {
 
 class Random {
 public:
-    explicit Random(unsigned seed = 1) : m_Engine(seed) {}
+    explicit Random(unsigned seed = 1);
 
     // Evenly spread from low up to, not including, high; points and vectors in each coordinate.
     double Number(double low = 0.0, double high = 1.0);
@@ -31,7 +32,11 @@ public:
     Matrix3x3 Matrix();                    // with elements from -1 to 1
     Matrix3x4 Motion(double reach = 1.0);  // any turn, then a shift of at most "reach" along each axis
 
-    std::mt19937& Engine() { return m_Engine; }  // for std::shuffle
+    // What std::shuffle and the standard distributions ask for.
+    using result_type = std::mt19937::result_type;
+    static constexpr result_type min() { return std::mt19937::min(); }
+    static constexpr result_type max() { return std::mt19937::max(); }
+    result_type operator()() { return m_Engine(); }
 
 private:
     std::mt19937 m_Engine;

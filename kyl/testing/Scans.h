@@ -11,6 +11,7 @@
 #include "kyl/data/cloud/PointCloud.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Testing::Scans {
 
@@ -98,7 +99,7 @@ private:
         return GVector3{next(m_Random), next(m_Random), next(m_Random)} * sigma;
     }
 
-    std::mt19937 m_Random;
+    Random m_Random;
 };
 
 inline double SineBetween(const GVector3& a, const GVector3& b) {

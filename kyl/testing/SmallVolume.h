@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kyl/data/primitive/tetra/GTetFace.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Testing {
 
@@ -28,7 +29,7 @@ public:
         Tetras.push_back(std::make_unique<GTetrah>(Vertices[0], Vertices[1], Vertices[2], Vertices[3]));
     }
     SmallVolume(unsigned seed, int count) : SmallVolume() {
-        std::mt19937 random(seed);
+        Random random(seed);
         std::uniform_real_distribution<double> coordinate(0.0, 1.0);
         for (int i = 0; i < count; ++i) Insert({coordinate(random), coordinate(random), coordinate(random)});
     }

@@ -3,27 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <random>
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::Testing::SurfacePoints {
 
 namespace {
 
 constexpr double FullTurn = 2.0 * std::numbers::pi;
-
-class Random {
-public:
-    double Between(double low, double high) { return std::uniform_real_distribution<double>(low, high)(m_Engine); }
-    double Normal() { return m_Normal(m_Engine); }
-    GVector3 Direction() {
-        const double z = Between(-1.0, 1.0), angle = Between(0.0, FullTurn), r = std::sqrt(1.0 - z * z);
-        return {r * std::cos(angle), r * std::sin(angle), z};
-    }
-
-private:
-    std::mt19937 m_Engine{7};
-    std::normal_distribution<double> m_Normal;
-};
 
 double BumpyRadius(const GVector3& d) {
     return 10.0 + (1.5 * std::sin(5.0 * d.x) * std::cos(4.0 * d.y) + std::sin(6.0 * d.z));
@@ -32,43 +19,43 @@ double BumpyRadius(const GVector3& d) {
 }  // namespace
 
 Points Sphere(int count, double radius, double noise, const GPointDouble& centre) {
-    Random random;
+    Random random(7);
     Points points;
     for (int i = 0; i < count; ++i) {
         const GVector3 direction = random.Direction();
-        points.push_back(centre + direction * (radius + noise * random.Normal()));
+        points.push_back(centre + direction * (radius + noise * random.Gaussian()));
     }
     return points;
 }
 
 Points BumpyBall(int count, double noise) {
-    Random random;
+    Random random(7);
     Points points;
     for (int i = 0; i < count; ++i) {
         const GVector3 d = random.Direction();
-        points.push_back(GPointDouble() + d * (BumpyRadius(d) + (noise != 0.0 ? noise * random.Normal() : 0.0)));
+        points.push_back(GPointDouble() + d * (BumpyRadius(d) + (noise != 0.0 ? noise * random.Gaussian() : 0.0)));
     }
     return points;
 }
 
 Points Torus(int count, double radius, double tube, double noise) {
-    Random random;
+    Random random(7);
     Points points;
     while (int(points.size()) < count) {
-        const double around = random.Between(0.0, FullTurn), across = random.Between(0.0, FullTurn);
-        const double r = tube + noise * random.Normal();
+        const double around = random.Number(0.0, FullTurn), across = random.Number(0.0, FullTurn);
+        const double r = tube + noise * random.Gaussian();
         const double fromAxis = radius + r * std::cos(across);
-        if (random.Between(0.0, radius + tube) > fromAxis) continue;  // less of it lies inside
+        if (random.Number(0.0, radius + tube) > fromAxis) continue;  // less of it lies inside
         points.push_back({fromAxis * std::cos(around), fromAxis * std::sin(around), r * std::sin(across)});
     }
     return points;
 }
 
 Points Box(int count) {
-    Random random;
+    Random random(7);
     Points points;
     for (int i = 0; i < count; ++i) {
-        const double u = random.Between(-10.0, 10.0), v = random.Between(-10.0, 10.0), side = i % 2 ? 10.0 : -10.0;
+        const double u = random.Number(-10.0, 10.0), v = random.Number(-10.0, 10.0), side = i % 2 ? 10.0 : -10.0;
         points.push_back(i % 3 == 0   ? GPointDouble(side, u, v)
                          : i % 3 == 1 ? GPointDouble(v, side, u)
                                       : GPointDouble(u, v, side));
@@ -77,10 +64,10 @@ Points Box(int count) {
 }
 
 Points Shape::ScatterUnevenly(int count, double noise) const {
-    std::minstd_rand chance;
+    Random chance;
     Points points = scatter(3 * count, noise);  // of which 39 % stay
     std::erase_if(points, [&](const GPointDouble& p) {
-        return std::generate_canonical<double, 30>(chance) > std::pow(10.0, std::clamp(p.x / 20.0 - 0.5, -1.0, 0.0));
+        return chance.Number() > std::pow(10.0, std::clamp(p.x / 20.0 - 0.5, -1.0, 0.0));
     });
     points.resize(std::min(points.size(), std::size_t(count)));
     return points;

@@ -48,7 +48,7 @@ TEST(TextureMapping, GivesEachFaceOfACubeTheCameraBeforeIt) {
     Random random;
     for (const GPointDouble& centre : {GPointDouble(), GPointDouble(1, 2, 3), HardInput::MapOrigin}) {
         GPolyhedron cube = Shapes::GriddedCube(8, 2.0, centre - GVector3(1, 1, 1));
-        std::ranges::shuffle(sides, random.Engine());
+        std::ranges::shuffle(sides, random);
         // Each sees two more faces at a slant.
         for (const GVector3& side : sides) AddCamera(cube, centre + side * 5.0 + GVector3(1.2, 1.2, 1.2), centre);
         ASSERT_EQ(cube.TextureMapping(0, nullptr), Result::Done);

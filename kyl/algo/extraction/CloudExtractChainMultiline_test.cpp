@@ -29,7 +29,7 @@ Clouds::Points Circle(int count, double radius, double z = 0.0) {
 TEST(CloudExtractChainMultiline, ShuffledCirclesComeBack) {
     Clouds::Points points = Circle(300, 1.0);
     std::ranges::copy(Circle(300, 2.0), std::back_inserter(points));
-    std::shuffle(points.begin(), points.end(), Random().Engine());
+    std::shuffle(points.begin(), points.end(), Random());
     for (const int strategy : Strategies) {
         SCOPED_TRACE(strategy);
         const auto lines =
@@ -79,7 +79,7 @@ TEST(CloudExtractChainMultiline, AThousandDashesComeBackWithoutTheDotsBetweenThe
     Clouds::Points points;
     for (int dash = 0; dash < 1000; ++dash)
         for (const int step : {0, 1, 2, 3, 6}) points.emplace_back(dash % 40 * 10 + step, dash / 40 * 2, 0);
-    std::shuffle(points.begin(), points.end(), Random().Engine());
+    std::shuffle(points.begin(), points.end(), Random());
     const auto [output, code] =
         Chaining::Compute({Clouds::From(points), 1.5, 0.0, true, NoClosing, Chaining::Insertion::Reorder});
     ASSERT_EQ(output.Multilines.size(), 1000u);

@@ -54,7 +54,7 @@ TEST(CloudVoxelize, KeepsWhatAPlainMapKeeps) {
     twoScans.Transform(Random().Motion(5.0));
     twoScans.AddCloud(Clouds::From(SurfacePoints::Torus(3000)));
     Clouds::Points shuffled = Grid(150, 150);
-    std::ranges::shuffle(shuffled, Random().Engine());
+    std::ranges::shuffle(shuffled, Random());
     const std::tuple<const char*, PointCloud, double> cases[] = {
         {"ball", Clouds::From(SurfacePoints::BumpyBall(20'000)), 0.7},
         {"flat grid, with ties in each voxel", Clouds::From(shuffled), 3.0},

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <random>
 #include <set>
 #include <utility>
 
@@ -96,7 +95,7 @@ TEST(MergeMeshes, SolidsThatTouchStayWholeInAnyOrder) {
     Shapes::Arrays cubes =
         Shapes::ToArrays(Shapes::Together(Shapes::GriddedCube(2), Shapes::GriddedCube(2, 1.0, {1, 0, 0})));
     for (unsigned seed = 0; seed < 8; ++seed) {
-        std::ranges::shuffle(cubes.triangles, std::mt19937(seed));
+        std::ranges::shuffle(cubes.triangles, Random(seed));
         const std::vector<Mesh> merged = Merged({{Shapes::FromArrays(cubes.points, cubes.triangles)}});
         ASSERT_EQ(merged.size(), 2u);
         for (const Mesh& cube : merged) {

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Intersection {
 namespace {
@@ -15,7 +16,7 @@ using Data::Surface::GPolyVolum;
 using ExitCode = IntersectionTetraLine::ExitCode;
 
 void Scatter(GPolyVolum& volume, int count, unsigned seed) {
-    std::mt19937 random(seed);
+    Testing::Random random(seed);
     std::uniform_real_distribution<double> next(0.0, 10.0);
     for (int i = 0; i < count; ++i)
         volume.InsertNewPoints(std::vector{GPointDouble{next(random), next(random), next(random)}});

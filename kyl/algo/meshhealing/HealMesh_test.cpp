@@ -66,7 +66,7 @@ std::string LogOf(Engine::Input input, Engine::ExitCode expected, Engine::Output
 
 TEST(HealMesh, MakesASphereOfItsSoup) {
     const Arrays sphere = ToArrays(Sphere(3));
-    std::mt19937 random(1);
+    Random random(1);
     std::uniform_real_distribution<double> jitter(-1e-4, 1e-4);
     Arrays soup;
     for (std::size_t i = 0; i < sphere.triangles.size(); ++i)
@@ -1496,7 +1496,7 @@ TEST(HealMesh, CutsSheetsWhereTheyCross) {
 
 // Each triangle crosses hundreds of others: to cut them would make millions of vertices.
 GPolyhedron Tangle(unsigned count) {
-    std::mt19937 random(1);
+    Random random(1);
     std::normal_distribution<double> normal;
     const auto onSphere = [&] { return GVector3(normal(random), normal(random), normal(random)).Normalized(); };
     Arrays tangle{{GPointDouble() + onSphere()}, {}};

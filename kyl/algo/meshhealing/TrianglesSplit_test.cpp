@@ -14,6 +14,7 @@
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/data/surface/edit/LocalEdits_internal.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 
@@ -26,7 +27,7 @@ using namespace Testing::Shapes;
 using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 Mesh RandomTriangles(unsigned count, double size) {
-    std::mt19937 random(count);
+    Random random(count);
     std::uniform_real_distribution<double> unit;
     const auto vector = [&] { return GVector3{unit(random), unit(random), unit(random)}; };
     Arrays arrays;

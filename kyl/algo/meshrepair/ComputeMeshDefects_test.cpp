@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "kyl/data/surface/Mesh.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 
@@ -21,7 +20,7 @@ Mesh WithTree(GPolyhedron&& polyhedron) {
 }
 
 TEST(ComputeMeshDefects, FindsWhatTestingAllPairsFinds) {
-    std::mt19937 engine(1);
+    Random engine(1);
     const auto within = [&](double size) { return size * double(engine()) / double(engine.max()); };
     Shapes::Arrays soup;
     for (unsigned i = 0; i < 1500; i += 3) {

@@ -2,13 +2,13 @@
 
 #include <cmath>
 #include <numbers>
-#include <random>
 #include <set>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -69,7 +69,7 @@ TEST(OrientMeshes, RaggedBordersTellWhereFacesMeetAtAnAngle) {
 }
 
 TEST(OrientMeshes, JoinsLooseTrianglesOfAnyClosedShape) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     for (const GPolyhedron& shape : {Shapes::Cube(), Shapes::Tetrahedron(), Shapes::Sphere(2), Shapes::Torus()}) {
         Collection::TableSimpleDOf<GPolyhedron> parts;
         for (const Triangle* const t : shape.Triangles) {
@@ -122,7 +122,7 @@ TEST(SwitchEdge, KeepsLinksMarksAndTheOctree) {
     EXPECT_EQ(GPolyhedron2::SwitchEdge(&marked, marked.Neighbor[1], 1), 2);
     std::vector<Triangle*> changed;
     mesh.Inserted = &changed;
-    std::mt19937 random(1);
+    Testing::Random random(1);
     for (int i = 0; i < 300; ++i) {
         Triangle* const t = mesh.Triangles[random() % 40];
         GPolyhedron2::SwitchEdge(t, t->Neighbor[random() % 3], 3);

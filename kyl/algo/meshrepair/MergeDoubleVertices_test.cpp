@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/math/GVector3.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::MeshRepair::Details {
@@ -56,7 +56,7 @@ std::vector<GPointDouble> MergedByLists(const Mesh& mesh, double tolerance) {
 }
 
 TEST(MergeDoubleVertices, AsWithListsOfClusters) {
-    std::mt19937 random(5);
+    Testing::Random random(5);
     const auto coordinate = [&random] { return double(random() % 100000) * 1e-4; };
     std::vector<GPointDouble> points;
     for (int i = 0; i < 2000; ++i) points.push_back({coordinate(), coordinate(), coordinate()});

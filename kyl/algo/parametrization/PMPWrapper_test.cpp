@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 
 #include "kyl/data/extradata/TriangleLayeredIndices.h"
 #include "kyl/data/extradata/TriangleUVCoords.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::PMPWrapper {
@@ -26,7 +26,7 @@ std::size_t CountAccepted(unsigned vertices, const std::vector<Shapes::Corners>&
 TEST(SurfaceMesh, TakesAManifoldInAnyOrder) {
     auto [points, triangles] = Shapes::ToArrays(Shapes::Torus());
     for (const unsigned seed : {1u, 2u, 3u}) {
-        std::shuffle(triangles.begin(), triangles.end(), std::mt19937(seed));
+        std::shuffle(triangles.begin(), triangles.end(), Random(seed));
         EXPECT_EQ(CountAccepted(unsigned(points.size()), triangles), triangles.size());
     }
 }

@@ -7,6 +7,7 @@
 #include "kyl/data/surface/GPolyhedron2.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -17,7 +18,7 @@ namespace Shapes = Testing::Shapes;
 
 // Moves the inner vertices up to some x, by about so much of an edge.
 GPolyhedron Crumpled(GPolyhedron mesh, double amount, unsigned seed, double within = 1e30) {
-    std::mt19937 random(seed);
+    Testing::Random random(seed);
     std::normal_distribution<double> noise(0.0, amount * mesh.AverageEdgeLength(true));
     mesh.SetAttribFreeEdge();
     for (Primitive::MeshVertex* const v : mesh.Vertices)

@@ -5,6 +5,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/data/primitive/ColorValue.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Scans.h"
 
 namespace kyl::Data::Cloud {
@@ -43,7 +44,7 @@ TEST(GCloudTarget, FindsTheCentreOfAScannedTarget) {
     using namespace Testing::Scans;
     for (const GPointDouble& place : {GPointDouble(3.0, 4.0, 1.5), OnTheMap}) {
         const Bench bench(place.x > 10.0 ? 1 : 2, place);
-        std::mt19937 random(7);
+        Testing::Random random(7);
         std::normal_distribution<double> noise;
         GCloud cloud;
         std::vector<float> intensities;

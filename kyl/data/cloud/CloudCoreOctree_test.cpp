@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cmath>
 #include <functional>
-#include <random>
 #include <thread>
 
 #include "kyl/data/cloud/CloudRange.h"
@@ -16,6 +15,7 @@
 #include "kyl/math/GPointSimple.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/Progress.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Threads.h"
 
 namespace kyl::Data::Cloud {
@@ -24,7 +24,7 @@ namespace {
 using WaitMode = GCloud::WaitMode;
 
 void AddPoints(GCloud& cloud, unsigned seed, int count) {
-    std::mt19937 random(seed);
+    Testing::Random random(seed);
     const auto next = [&] { return double(random() % 20'000) / 1000.0; };
     for (int i = 0; i < count; ++i) {
         const double x = next(), y = next(), z = next();

@@ -2,7 +2,6 @@
 #include <sys/resource.h>
 
 #include <memory>
-#include <random>
 #include <set>
 
 #include "kyl/data/cloud/attribute/CloudAttributeCursor.h"
@@ -20,6 +19,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -38,7 +38,7 @@ std::vector<int> AllTypes() {
     return types;
 }
 
-void FillWithAnything(GCloudExtraDataContainer& container, std::mt19937& random) {
+void FillWithAnything(GCloudExtraDataContainer& container, Testing::Random& random) {
     for (std::size_t i = 0; i < container.GetNumber(); ++i) {
         if (container.ManageData()) {
             const General::KylString name = "name " + std::to_string(random());
@@ -54,7 +54,7 @@ void FillWithAnything(GCloudExtraDataContainer& container, std::mt19937& random)
 
 // Points in frames of their own, some of which don't belong to the cloud, with attributes of all kinds and extra data.
 std::unique_ptr<GCloud> MakeCloud(const std::vector<int>& types, std::vector<std::size_t> sizes = {30, 7}) {
-    std::mt19937 random(5);
+    Testing::Random random(5);
     const auto next = [&] { return double(random() % 1000) / 100.0; };
     auto cloud = std::make_unique<GCloud>();
     const GCloud taken(std::move(*cloud));  // with the subset that each new cloud has

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <random>
 #include <string>
 #include <tuple>
 
@@ -17,6 +16,7 @@
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/platform/table/TableSimple.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -140,7 +140,7 @@ void AddPoints(Pair& pair, int count, int& nextNumber) {
 TEST(GCloudTwin, CloudsDoWhatPlainListsDo) {
     for (unsigned seed = 1; seed <= 40; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         const auto pick = [&](unsigned count) { return unsigned(random() % count); };
         int nextNumber = 0, families = 0;
         std::vector<Pair> pairs(4);

@@ -22,6 +22,7 @@
 #include "kyl/selection/GCompSelRect.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Feature {
 namespace {
@@ -77,7 +78,7 @@ protected:
     }
 
 private:
-    std::mt19937 m_Random{7};
+    Testing::Random m_Random{7};
 };
 
 TEST_F(Outlines, MeasuresAreThoseOfTheirPolylines) {

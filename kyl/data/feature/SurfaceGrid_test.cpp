@@ -19,6 +19,7 @@
 #include "kyl/selection/GCompSelRect.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Feature {
 namespace {
@@ -139,7 +140,7 @@ TEST(Surfaces, PicksAgainstMeshAndPoints) {
     FCone cone(Origin, Axis, 2, 0.5, 3), funnel(Origin, Axis, 0, 2, 1), tube(Origin, Axis, 1, 1, 2);
     FSphere sphere(Origin, 2);
     FPlane plane(Origin, Axis, {1, 0, 0}, 3, 2);
-    std::mt19937 random(1);
+    Testing::Random random(1);
     const auto anyVector = [&] {
         std::normal_distribution<double> normal;
         return GVector3{normal(random), normal(random), normal(random)};

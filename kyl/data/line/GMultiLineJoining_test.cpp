@@ -1,11 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 #include <sstream>
 #include <tuple>
 
 #include "kyl/data/line/GMultiLine.h"
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Line {
 namespace {
@@ -137,7 +138,7 @@ void ChainByAllPairs(Lines& lines) {
 TEST(GMultiLineJoining, ChainsAsALookAtAllPairsDoes) {
     for (unsigned seed = 0; seed < 300; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         const unsigned side = 2 + seed % 20;
         Lines fast, slow;
         for (unsigned n = 0; n < 40; ++n) {
@@ -154,7 +155,7 @@ TEST(GMultiLineJoining, ChainsAsALookAtAllPairsDoes) {
 
 TEST(GMultiLineJoining, ChainsManyPieces) {
     constexpr int Count = 20'000;
-    std::mt19937 random(1);
+    Testing::Random random(1);
     Lines lines;
     for (int i = 0; i < Count; ++i) {
         lines.push_back(std::make_unique<GMultiLine>(GMultiLine{At(i), At(i + 0.5 + random() % 1000 * 4e-4)}));

@@ -6,6 +6,7 @@
 
 #include "kyl/platform/table/TableBits.h"
 #include "kyl/platform/table/TableCluster.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Line {
 namespace {
@@ -53,7 +54,7 @@ TEST(GMultiLineToolbox, IdenticalPointsAndSegments) {
 }
 
 TEST(GMultiLineToolbox, IdenticalPointsByAllPairs) {
-    std::mt19937 random(3);
+    Testing::Random random(3);
     std::uniform_int_distribution<int> any(0, 12);
     const auto polyline = [&] {
         Polyline points(300);

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <numbers>
-#include <random>
 
 #include "kyl/data/line/ChainMultilines.h"
 #include "kyl/testing/LineTexts.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Fusion {
 namespace {
@@ -59,7 +59,7 @@ std::vector<Multiline> ShuffledCircle(unsigned count, double share) {
         const double angle = 2.0 * std::numbers::pi * k / count;
         return GPointDouble(4e6 + 100.0 * std::cos(angle), 5e6 + 100.0 * std::sin(angle), 0.0);
     };
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::vector<Multiline> lines;
     for (unsigned k = 0; k < count; ++k) {
         lines.push_back({at(k), at(k + share)});

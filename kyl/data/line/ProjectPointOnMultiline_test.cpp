@@ -6,6 +6,7 @@
 
 #include "kyl/data/line/Multiline.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Projection {
 namespace {
@@ -63,7 +64,7 @@ TEST(ProjectPointOnMultiline, Cases) {
 
 // Small steps along a segment can't come closer than what was found, neither in space nor on the screen.
 TEST(ProjectPointOnMultiline, NoSampleIsCloser) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> any(-1.0, 1.0);
     const auto anyPoint = [&] { return GPointDouble(any(random), any(random), any(random)); };
     for (int run = 0; run < 100; ++run) {

@@ -7,6 +7,7 @@
 #include "kyl/data/primitive/GOrientedBBox.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/MemoryStream.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Primitive {
 namespace {
@@ -76,7 +77,7 @@ TEST(GBBox, MeetsAnotherBox) {
 // A segment meets the box when the part of it between the planes of each axis isn't empty.
 TEST(GBBox, MeetsASegmentWhereClippingLeavesSomething) {
     const GBBox box({-1, 0, 2}, {2, 1, 5});
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> coordinate(-4, 8);
     int met = 0;
     for (int i = 0; i < 20000; ++i) {
@@ -152,7 +153,7 @@ TEST(GOrientedBBox, Intersects) {
 
 // Moving both boxes changes nothing, and boxes that share a point meet.
 TEST(GOrientedBBox, IntersectionsDoNotDependOnThePlace) {
-    std::mt19937 random(2);
+    Testing::Random random(2);
     std::uniform_real_distribution<double> coordinate(0, 2);
     const auto point = [&] { return GPointDouble(coordinate(random), coordinate(random), coordinate(random)); };
     const auto rotation = [&] {

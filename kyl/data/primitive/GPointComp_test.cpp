@@ -6,6 +6,7 @@
 
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/selection/GCompSel.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Primitive {
 namespace {
@@ -71,7 +72,7 @@ TEST(GPointComp, APickRecordsThePoint) {
 
 // The rays through a parallelogram, against the point where the ray through p meets its plane.
 TEST(GPointComp, VolumeOfARectangle) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> any(-1.0, 1.0);
     const auto vector = [&] { return GVector3(any(random), any(random), any(random)); };
     int inside = 0;

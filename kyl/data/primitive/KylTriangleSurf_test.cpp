@@ -6,6 +6,7 @@
 
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Primitive {
 namespace {
@@ -46,7 +47,7 @@ public:
     GVector3 normal[3];
 
 private:
-    std::mt19937 m_Random{11};
+    Testing::Random m_Random{11};
 };
 
 constexpr GVector3 AtCorner[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};

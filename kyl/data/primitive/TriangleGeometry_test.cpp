@@ -8,6 +8,7 @@
 #include "kyl/data/primitive/Triangle.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Primitive {
 namespace {
@@ -191,7 +192,7 @@ GPointDouble Weighted(Triangle& t, const double (&w)[3]) {
 }
 
 TEST(TriangleGeometry, DistanceAndNearestPointLikeTheSlowWay) {
-    std::mt19937 random(7);
+    Testing::Random random(7);
     std::uniform_real_distribution<double> unit(-1, 1);
     const auto vector = [&](double size) { return GVector3(unit(random), unit(random), unit(random)) * size; };
     const struct {
@@ -279,7 +280,7 @@ TEST(TriangleGeometry, ProjectionAlongADirection) {
         {{-1, 2, 0}, east, 6, {}, {}},
         {{-1, 0.25, 1}, east, 6, {}, {}},  // above the plane
     };
-    std::mt19937 random(3);
+    Testing::Random random(3);
     std::uniform_real_distribution<double> unit(-1, 1);
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.p.x << ' ' << c.p.y << ' ' << c.p.z);
@@ -298,7 +299,7 @@ TEST(TriangleGeometry, ProjectionAlongADirection) {
 }
 
 TEST(TriangleGeometry, ProjectionOnATriangleWithoutArea) {
-    std::mt19937 random(5);
+    Testing::Random random(5);
     std::uniform_real_distribution<double> unit(-1, 1);
     const auto vector = [&] { return GVector3(unit(random), unit(random), unit(random)); };
     for (int k = 0; k < 500; ++k) {  // in one line but for rounding, so that the normal points anywhere

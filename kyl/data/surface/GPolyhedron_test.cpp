@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <limits>
-#include <random>
 
 #include "kyl/data/GCompFactory.h"
 #include "kyl/platform/table/TableCluster.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/texture/KylTexture.h"
@@ -40,7 +40,7 @@ TEST(GPolyhedron, ThousandsOfEditsKeepTheInvariants) {
     for (auto& [name, mesh] : Shapes::AllMeshes()) {
         if (mesh.Triangles.size() < 100) continue;  // they soon fold up
         SCOPED_TRACE(name);
-        std::mt19937 random(7);
+        Testing::Random random(7);
         const auto any = [&] { return mesh.Triangles[random() % mesh.Triangles.size()]; };
         for (int i = 0; i < 4000; ++i) {
             const unsigned what = random() % 24;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Details {
 namespace {
@@ -27,7 +27,7 @@ double Search(const GPointDouble& p, const GVector3& d, double low, double high,
 }
 
 TEST(BoxDistance, AgreesWithSearch) {
-    std::mt19937 generator(1);
+    Testing::Random generator(1);
     const auto number = [&generator](double size) {
         return (double(generator()) / double(generator.max()) * 2.0 - 1.0) * size;
     };

@@ -5,9 +5,9 @@
 #include "kyl/data/line/Multiline.h"
 
 #include <numbers>
-#include <random>
 
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Projection {
 namespace {
@@ -86,7 +86,7 @@ TEST(ContourProjection, KnownPlaces) {
 
 // Whatever is found agrees with the shadows of many points of the segment.
 TEST(ContourProjection, ShadowsOfPoints) {
-    std::mt19937 generator(3);
+    Testing::Random generator(3);
     const auto number = [&generator](double size) {
         return (double(generator()) / double(generator.max()) * 2.0 - 1.0) * size;
     };

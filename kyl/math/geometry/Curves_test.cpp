@@ -3,13 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
-#include <random>
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Details {
 namespace {
 
 std::vector<GPointDouble> RandomPoints(int count, unsigned seed) {
-    std::mt19937 generator(seed);
+    Testing::Random generator(seed);
     const auto number = [&generator] { return double(generator()) / double(generator.max()); };
     std::vector<GPointDouble> points;
     for (int i = 0; i < count; ++i) {

@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "kyl/testing/Random.h"
+
 namespace kyl::Math::Distance {
 namespace {
 
@@ -124,7 +126,7 @@ double SegmentDistanceByNarrowing(const GPointDouble& a0, const GPointDouble& a1
 
 // From plainly skew segments to such as only rounding keeps from being parallel.
 TEST(Distance, SegmentsOfAnyAngle) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> coordinate(-10.0, 10.0);
     const auto vector = [&] { return GVector3(coordinate(random), coordinate(random), coordinate(random)); };
     for (const double angle : {1.0, 1e-3, 1e-6, 1e-8, 1e-10, 1e-13, 1e-16, 0.0}) {

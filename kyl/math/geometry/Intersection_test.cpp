@@ -7,6 +7,7 @@
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/geometry/Side2D.h"
 #include "kyl/math/GLine2D.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Intersection {
 namespace {
@@ -120,7 +121,7 @@ TEST(Intersection, ClosestPointsOfLines) {
     EXPECT_EQ(PseudoIntersectionLineLine(o, o, x, x), (Positions{0, 0}));
 
     // Parallel but for rounding: the points must still belong together.
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> coordinate(-10.0, 10.0);
     const auto vector = [&] { return GVector3(coordinate(random), coordinate(random), coordinate(random)); };
     for (int i = 0; i < 300; ++i) {

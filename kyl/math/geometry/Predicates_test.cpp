@@ -6,6 +6,8 @@
 #include <random>
 #include <vector>
 
+#include "kyl/testing/Random.h"
+
 namespace kyl::Math::Utility::Predicates {
 namespace {
 
@@ -99,7 +101,7 @@ public:
     }
 
 private:
-    std::mt19937 m_Random;
+    Testing::Random m_Random;
 };
 
 void CompareWithExactSums(int count) {

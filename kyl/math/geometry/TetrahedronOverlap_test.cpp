@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "kyl/testing/Random.h"
+
 namespace kyl::Math::Intersection {
 namespace {
 
@@ -61,7 +63,7 @@ TEST(TetrahedronOverlap, Triangles) {
 
 // A triangle through the middle of a tetrahedron whose sides run along its edges, but for rounding.
 TEST(TetrahedronOverlap, EdgesParallelButForRounding) {
-    std::mt19937 random(3);
+    Testing::Random random(3);
     std::uniform_real_distribution<double> coordinate(-1.0, 1.0);
     for (int i = 0; i < 100; ++i) {
         Tetrahedron t;

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "kyl/math/geometry/Intersection.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Intersection {
 namespace {
@@ -74,7 +75,7 @@ bool HoldsPoint(const Triangle& t, const GPointDouble& p) {
 
 // Two triangles meet exactly when an edge of one passes through the other.
 TEST(TriangleIntersection, AgreesWithEdgesThroughTriangles) {
-    std::mt19937 random(5);
+    Testing::Random random(5);
     std::uniform_real_distribution<double> coordinate(-1.0, 1.0);
     const auto triangle = [&] {
         Triangle t;

@@ -6,6 +6,8 @@
 #include <random>
 #include <vector>
 
+#include "kyl/testing/Random.h"
+
 namespace kyl::Math::Trigo {
 namespace {
 
@@ -22,7 +24,7 @@ struct Fit {
 };
 
 TEST(BestCosine, FindsTheCosineAgain) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> uniform;
     for (int trial = 0; trial < 50; ++trial) {
         SCOPED_TRACE(trial);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "kyl/math/Matrix.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Utility {
 namespace {
@@ -16,7 +17,7 @@ namespace {
 template <class T>
 struct DenseMath3x3 : testing::Test {
     static constexpr T Eps = std::numeric_limits<T>::epsilon();
-    std::mt19937 Random{1};
+    Testing::Random Random{1};
     std::normal_distribution<T> Normal;
 
     struct M {
@@ -186,7 +187,7 @@ TYPED_TEST(DenseMath3x3, Perpendiculars) {
     }
 }
 
-Algebra::Matrix AnyMatrix(std::mt19937& random, int rows, int cols) {
+Algebra::Matrix AnyMatrix(Testing::Random& random, int rows, int cols) {
     std::normal_distribution<double> normal;
     Algebra::Matrix a(rows, cols);
     for (int i = 0; i < rows; ++i) std::generate_n(a[i], cols, [&] { return normal(random); });
@@ -200,7 +201,7 @@ double Size(const Algebra::Matrix& a) {
 }
 
 TEST(DenseMath, EigenvectorsOfAnySize) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     for (int n = 1; n <= 12; ++n) {
         for (const double scale : {1.0, 1e-60, 1e60}) {
             SCOPED_TRACE(testing::Message() << n << " rows, scale " << scale);
@@ -233,7 +234,7 @@ TEST(DenseMath, EigenvectorsOfAnySize) {
 }
 
 TEST(DenseMath, LinearSystemsLeaveNoResidual) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     for (int n = 1; n <= 12; ++n) {
         SCOPED_TRACE(n);
         const Algebra::Matrix a = AnyMatrix(random, n, n);
@@ -284,7 +285,7 @@ TEST(DenseMath, SingularSystemsAreRefused) {
 }
 
 TEST(DenseMath, LeastSquaresLeaveAResidualAcrossTheColumns) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     Algebra::Matrix x = AnyMatrix(random, 30, 4), y = AnyMatrix(random, 30, 2), m(4, 2), transposed;
     ASSERT_EQ(DenseMath::SolveLeastSquares(30, x.rows, 4, y.rows, 2, m.rows), 1);
     x.Transpose(transposed);
@@ -322,7 +323,7 @@ TEST(DenseMath, RootsOfKnownPolynomials) {
 
 // Rounding decides on which side of the border a double root falls, but never costs the roots themselves.
 TEST(DenseMath, CubicsWithDoubleRoots) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> uniform(-10.0, 10.0);
     for (int trial = 0; trial < 20000; ++trial) {
         const double a = uniform(random), b = uniform(random);  // (t - a)^2 (t - b)

@@ -7,6 +7,7 @@
 
 #include "kyl/math/GPointSimple.h"
 #include "kyl/platform/Span.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Math::Utility {
 namespace {
@@ -59,7 +60,7 @@ TEST(MeanPlane, TwoPointsLeaveThePlane) {
 // Any container gives the same plane, and so do sums about another origin; no other plane along the fitted coordinate
 // has a smaller sum of squares.
 TEST(MeanPlane, BestOfAllPlanesFromAnyContainer) {
-    std::mt19937 random(5);
+    Testing::Random random(5);
     std::uniform_real_distribution<float> number(-1.0f, 1.0f);
     std::vector<GPointDouble> points;
     std::vector<GPointSimple> floats;

@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "kyl/testing/Random.h"
+
 namespace kyl::Math::LinearOptimization {
 namespace {
 
@@ -55,7 +57,7 @@ TEST(MinimizeSquareDistances, KnownCorrections) {
 
 // Any small step away from the solution makes the distances larger.
 TEST(MinimizeSquareDistances, NothingNearbyIsBetter) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::normal_distribution<double> normal;
     std::vector<Interaction> overlaps;
     for (const auto& [i, j] : {std::pair(0u, 1u), {1u, 2u}, {0u, 3u}, {2u, 3u}, {2u, 2u}}) {

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 
 #include "kyl/math/GPointSimple.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::General::Util1 {
 namespace {
@@ -48,7 +48,7 @@ TEST(ShortestArrangement, SmallSets) {
 
 // A shuffled copy, slightly disturbed, finds its partners again.
 TEST(ShortestArrangement, FindsPartnersAgain) {
-    std::mt19937 generator(1);
+    Testing::Random generator(1);
     std::vector<GPointSimple> a, b;
     for (int i = 0; i < 100; ++i) a.emplace_back(float(i % 10), float(i / 10), 0.0f);
     Order place(100);

@@ -47,7 +47,7 @@ TEST(Util1, ShortestLengthPutsShuffledPointsInOrder) {
             row.push_back({double(i), 0, random.Number(0, 1000)});
             scattered.push_back({random.Number(), 0, random.Number()});
         }
-        std::ranges::shuffle(row, random.Engine());
+        std::ranges::shuffle(row, random);
         EXPECT_EQ(ShortenedLength(row, false), 200.0);
         EXPECT_LT(ShortenedLength(scattered, true), 12.0);  // from 105; the shortest is about 10.5
     }

@@ -7,6 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "kyl/testing/Random.h"
+
 namespace kyl::Math::Utility {
 namespace {
 
@@ -80,7 +82,7 @@ TEST(Svd, RefusesWhatItCannotDecompose) {
 // Also with columns and differences about as short as the tolerance: there, steps that disagree on what counts as zero
 // spoil the whole product.
 TEST(Svd, ProductGivesTheMatrixBack) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::normal_distribution<double> normal;
     for (const double tol : {0.0, 1e-5}) {
         for (const double size : {1.0, 1e-2, 1e-4}) {

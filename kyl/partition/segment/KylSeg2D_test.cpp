@@ -8,6 +8,7 @@
 
 #include "kyl/math/geometry/Intersection.h"
 #include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Segment {
 namespace {
@@ -76,7 +77,7 @@ TEST(KylSeg2D, IntersectsWithinTheAccuracy) {
 }
 
 TEST(KylSeg2D, IntersectsLikeTheExactTest) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> coordinate(-1.0, 1.0);
     const auto point = [&] { return GPointDouble(coordinate(random), coordinate(random), coordinate(random)); };
     int met = 0;

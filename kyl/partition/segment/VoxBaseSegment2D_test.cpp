@@ -9,6 +9,7 @@
 #include <set>
 
 #include "kyl/partition/Cells.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/TreeWalk.h"
 
 namespace kyl::Partition::Segment {
@@ -22,7 +23,7 @@ struct Segments : TableIndexOf<KylSeg2D> {
 };
 
 std::vector<std::pair<const char*, std::vector<PolylinePoints>>> Samples() {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> real(-1.0, 1.0);
     const auto line = [](std::size_t count, const std::function<GPointDouble(double)>& point) {
         PolylinePoints line;
@@ -71,7 +72,7 @@ std::set<const KylSeg2D*> Search(const VoxBaseSegment2D& grid, const Cell<2>& sq
 }
 
 void ExpectFindsAll(const VoxBaseSegment2D& grid, const TableIndexOf<KylSeg2D>& segments) {
-    std::mt19937 random(2);
+    Testing::Random random(2);
     std::vector<Cell<2>> squares = {{{0, 0, 0}, 0.0}, {{1e6, 0, 0}, 1.0}, {grid.Centre, grid.Side}};
     const std::uint32_t step = segments.size() / 30 + 1;
     for (std::uint32_t i = 0; i < segments.size(); i += step) {
@@ -172,7 +173,7 @@ TEST(VoxBaseSegment2D, LongSegmentsDontSplitLeaves) {
 
 TEST(VoxBaseSegment2D, LosesNothingBetweenItsCells) {
     // Segments along the borders of cells, which are computed from either side.
-    std::mt19937 random(3);
+    Testing::Random random(3);
     std::uniform_real_distribution<double> real(-1.0, 1.0);
     Segments segments;
     VoxBaseSegment2D grid;

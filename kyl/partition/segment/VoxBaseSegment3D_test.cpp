@@ -12,6 +12,7 @@
 #include "kyl/partition/Cells.h"
 #include "kyl/partition/segment/NetworkNode.h"
 #include "kyl/partition/VoxOctree3D.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TreeWalk.h"
 
@@ -22,7 +23,7 @@ using Octree3D::VoxOctree3D;
 using Segments = std::vector<Segment3D*>;
 
 std::vector<std::pair<const char*, std::vector<PolylinePoints>>> Samples() {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> real(-1.0, 1.0);
     const auto line = [](int count, const std::function<GPointDouble(int)>& point) {
         std::vector<GPointDouble> points;

@@ -11,6 +11,7 @@
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TreeWalk.h"
 
@@ -32,7 +33,7 @@ struct Vertices {
 };
 
 std::vector<std::pair<const char*, Vertices>> Samples() {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> real(-3.0, 5.0);
     std::vector<std::pair<const char*, Vertices>> samples;
     const auto add = [&](const char* name, std::size_t count, const std::function<GPointDouble(std::size_t)>& p) {
@@ -143,7 +144,7 @@ TEST(VoxBaseVertex2D, SameTreeOnAnyNumberOfThreads) {
 }
 
 TEST(VoxBaseVertex2D, FindsWhatASearchOfAllFinds) {
-    std::mt19937 random(2);
+    Testing::Random random(2);
     for (const auto& [name, vertices] : Samples()) {
         SCOPED_TRACE(name);
         VoxBaseVertex2D together, single;

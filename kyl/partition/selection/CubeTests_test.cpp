@@ -6,12 +6,13 @@
 #include <random>
 
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Selection {
 namespace {
 
 TEST(CubeTests, AgreeWithCornersAndSamples) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> number(-3.0, 3.0);
     for (int n = 0; n < 2000; ++n) {
         const GPointDouble centre(number(random), number(random), number(random)),

@@ -21,6 +21,7 @@
 #include "kyl/partition/triangle/RemoveTriangles_internal.h"
 #include "kyl/partition/triangle/TriangleOctreeWithSelection.h"
 #include "kyl/partition/triangle/TriangleTree_internal.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/TreeWalk.h"
@@ -48,7 +49,7 @@ struct Sample {
 };
 
 GPolyhedron Soup(unsigned seed, unsigned count, double size) {  // in the cube from 0 to 1
-    std::mt19937 random(seed);
+    Testing::Random random(seed);
     std::uniform_real_distribution<double> place(0.0, 1.0), step(-size, size);
     std::vector<GPointDouble> points;
     std::vector<Shapes::Corners> triangles;
@@ -62,7 +63,7 @@ GPolyhedron Soup(unsigned seed, unsigned count, double size) {  // in the cube f
 
 // Triangles that are lines or points, and equal ones.
 GPolyhedron Degenerate() {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::vector<GPointDouble> points;
     for (int i = 0; i < 600; ++i) points.emplace_back(random() % 10, random() % 10, random() % 1000 * 0.01);
     std::vector<Shapes::Corners> triangles;
@@ -89,7 +90,7 @@ GPolyhedron Fan() {
 
 // Each triangle has vertices of its own, which lie up to "gap" beside those of its neighbours.
 GPolyhedron Unwelded(const GPolyhedron& mesh, double gap) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> step(-gap / 4, gap / 4);
     std::vector<GPointDouble> points;
     std::vector<Shapes::Corners> triangles;
@@ -103,7 +104,7 @@ GPolyhedron Unwelded(const GPolyhedron& mesh, double gap) {
 
 // Large triangles in a few planes through one line.
 GPolyhedron Overlapping(unsigned count) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> place(-1.0, 1.0);
     std::vector<GPointDouble> points;
     std::vector<Shapes::Corners> triangles;
@@ -157,7 +158,7 @@ double SquareDistance(const std::vector<Triangle*>& triangles, const GPointDoubl
 
 // Near the triangles and far from them, on corners and edges, and on the borders of cells.
 std::vector<GPointDouble> Queries(const Sample& soup, const TriangleSearchOctree& octree) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> unit(0.0, 1.0);
     std::vector<GPointDouble> points;
     const GVector3 size = soup.box.GetDiagonal();
@@ -379,7 +380,7 @@ TEST(TriangleSearchOctree, IsTheSameTreeHoweverItIsBuilt) {
 TEST(TriangleSearchOctree, FollowsChanges) {
     for (const Sample& soup : Samples()) {
         SCOPED_TRACE(soup.name);
-        std::mt19937 random(1);
+        Testing::Random random(1);
         TriangleSearchOctree octree;
         const bool grows = soup.triangles.size() % 3 != 0;
         if (!grows) octree.InitFirstVoxel(soup.box);
@@ -422,7 +423,7 @@ TEST(TriangleSearchOctree, IsValidWhenEmptiedAndFilledAgain) {
         SCOPED_TRACE(soup.name);
         TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
         std::vector<Triangle*> triangles = soup.triangles;
-        std::mt19937 random(1);
+        Testing::Random random(1);
         for (int round = 0; round < 4; ++round) {
             for (Triangle* const t : triangles) octree.RemoveTriangle(t);
             ASSERT_EQ(octree.GetFirstVoxel(), nullptr);
@@ -492,7 +493,7 @@ TEST(TriangleSearchOctree, StaysValidThroughChangesAmongVerticesAtOnePlace) {
         Sample soup{"", Unwelded(Shapes::Sheet(12, 12), gap)};
         TriangleSearchOctree octree;
         octree.Init({}, gap > 0.0 ? RoundBox() : soup.box, nullptr, nullptr);  // borders pass between the twins
-        std::mt19937 random(1);
+        Testing::Random random(1);
         std::set<Triangle*> present;
         for (int step = 1; step <= 1500; ++step) {
             Triangle* const t = soup.triangles[random() % soup.triangles.size()];
@@ -627,7 +628,7 @@ TEST(TriangleSearchOctree, TakesWhatItCanOfUnusableInput) {
 TEST(TriangleSearchOctree, FindsTheTriangleAlongALine) {
     const Sample soup{"", Shapes::Sheet(20, 20, [](double x, double y) { return std::sin(x) * std::cos(y); })};
     TriangleSearchOctree octree(soup.triangles, soup.box, nullptr);
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> place(0.0, 20.0);
     for (int i = 0; i < 200; ++i) {
         const GPointDouble p(place(random), place(random), place(random) - 10);
@@ -655,7 +656,7 @@ TEST(TriangleOctreeWithSelection, SearchesEitherGroupAndBoth) {
         return square;
     };
     const auto check = [&] {
-        std::mt19937 random(1);
+        Testing::Random random(1);
         std::uniform_real_distribution<double> place(-0.5, 1.5);
         for (int i = 0; i < 100; ++i) {
             const GPointDouble p(place(random), place(random), place(random));

@@ -3,8 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <random>
 #include <set>
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::Collection {
 namespace {
@@ -24,7 +25,7 @@ TEST(BandedPriorityQueue, AgreesWithASortedSetWhileCostsChange) {
         waiting.erase(waiting.begin());
     };
 
-    std::mt19937 random(1);
+    Testing::Random random(1);
     const double extremes[] = {0.0, -0.0, 1e-300, 1e300, INFINITY};
     for (int step = 0; step < 20000; ++step) {
         const std::size_t i = random() % records.size();

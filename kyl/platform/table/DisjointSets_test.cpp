@@ -4,8 +4,9 @@
 
 #include <algorithm>
 #include <numeric>
-#include <random>
 #include <thread>
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::Collection {
 namespace {
@@ -50,7 +51,7 @@ TEST(DisjointSets, ALockHoldsTheWholeSet) {
 
 TEST(DisjointSets, ThreadsFindTheSetsThatRelabellingFinds) {
     constexpr std::uint32_t count = 1000, threadCount = 4;
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::vector<std::pair<std::uint32_t, std::uint32_t>> pairs(700);
     std::vector<std::uint32_t> labels(count);
     std::iota(labels.begin(), labels.end(), 0u);

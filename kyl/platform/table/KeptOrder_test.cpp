@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
 #include <vector>
 
 #include "kyl/platform/table/TableIndex.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Collection {
 namespace {
@@ -15,7 +15,7 @@ struct Element {
 };
 
 TEST(KeptOrder, OutlivesRemovals) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     for (const std::size_t left : {100u, 60u, 3u, 0u}) {
         SCOPED_TRACE(left);
         std::vector<Element> elements(100);

@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::Collection {
 namespace {
@@ -16,7 +17,7 @@ struct Record {
 using Queue = KylPriorityQueue<Record>;
 
 TEST(KylPriorityQueue, GivesOutTheCheapestWhileCostsChange) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::vector<Record> records(200);
     Queue queue;
     for (int step = 0; step < 5000; ++step) {

@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 
 #include "kyl/platform/table/PackedLists_internal.h"
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::Collection {
 namespace {
@@ -14,7 +15,7 @@ TEST(PackedLists, KeepTheOrderOfEachList) {
         std::vector<std::vector<int>> expected(count);
         const PackedLists<int, std::uint32_t> lists(count, [&](const auto& add) {
             expected.assign(count, {});
-            std::mt19937 random(7);
+            Testing::Random random(7);
             for (int i = 0; count > 0 && i < 2000; ++i) {
                 const std::size_t list = random() % count / 2 * 2;  // every other one stays empty
                 expected[list].push_back(i);

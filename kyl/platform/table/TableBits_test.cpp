@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
 #include <thread>
 
 #include "kyl/platform/File.h"
 #include "kyl/platform/Stream.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/TempFolder.h"
 
 namespace kyl::Collection {
@@ -16,7 +16,7 @@ using Bits = std::vector<bool>;
 
 // Runs of on and off bits of very different lengths.
 Bits RandomBits(unsigned seed, std::size_t count) {
-    std::mt19937 random(seed);
+    Testing::Random random(seed);
     Bits bits;
     while (bits.size() < count) bits.insert(bits.end(), 1 + random() % (random() % 4 == 0 ? 3000 : 5), random() % 2);
     bits.resize(count);
@@ -73,7 +73,7 @@ TYPED_TEST_SUITE(TableBits, Tables);
 TYPED_TEST(TableBits, ChangesAgreeWithPlainBits) {
     for (unsigned seed = 0; seed < 30; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         Bits bits = RandomBits(seed, random() % 5000);
         TypeParam table = ToTable<TypeParam>(bits);
         bool gap = false;

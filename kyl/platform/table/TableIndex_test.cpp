@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
 #include <thread>
 
 #include "kyl/platform/table/TableSimple.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Collection {
 namespace {
@@ -27,7 +27,7 @@ TEST(TableIndex, ElementsKnowTheirPlaceThroughEveryChange) {
     for (int i = 0; i < 40; ++i) elements[i].key = i / 2;
     for (unsigned seed = 0; seed < 5; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         TableIndexOf<Element> table;
         std::vector<Element*> expected;
         for (int step = 0; step < 2000; ++step) {

@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <deque>
-#include <random>
+
+#include "kyl/testing/Random.h"
 
 namespace kyl::Collection {
 namespace {
@@ -28,7 +29,7 @@ TEST(TableSimple, KeepsPaceWithADeque) {
     for (int i = 0; i < 50; ++i) items[i].key = i;
     for (unsigned seed = 0; seed < 20; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         TableSimpleOf<Item> table;
         std::deque<Item*> expected;
         const unsigned kinds = 5 + seed % 4;  // some runs only grow, others also shrink

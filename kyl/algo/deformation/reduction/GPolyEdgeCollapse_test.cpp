@@ -9,6 +9,7 @@
 #include "kyl/algo/deformation/reduction/ReduceSteps.h"
 #include "kyl/data/surface/repair/CrossingSearch_internal.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Deformation::GPolyEdgeCollapse {
@@ -110,7 +111,7 @@ TEST(EdgeCollapse, TheNewPositionFollowsTheSurface) {
 }
 
 TEST(SimulatedSurface, FindsTheNearestTriangle) {
-    std::mt19937 random(2);
+    Testing::Random random(2);
     std::uniform_real_distribution<double> coordinate(-3.0, 3.0);
     GPolyhedron torus = Shapes::Torus(2.0, 0.7, 5, 4);
     torus.Vertices[0]->Position = torus.Vertices[1]->Position;  // two triangles without area

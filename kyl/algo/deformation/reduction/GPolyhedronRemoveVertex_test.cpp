@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <random>
 #include <set>
 
 #include "kyl/algo/deformation/reduction/GPolyEdgeCollapse.h"
 #include "kyl/testing/HardInput.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -110,7 +110,7 @@ TEST(RemoveVertex, KeepsTheTopology) {
             SCOPED_TRACE(name + std::to_string(options));
             GPolyhedron mesh = source;
             mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
-            std::mt19937 random(options);
+            Testing::Random random(options);
             for (std::size_t i = 0; i < std::min(3 * source.Vertices.size(), 1000u); ++i) {
                 const unsigned v = unsigned(random() % mesh.Vertices.size());
                 if (!mesh.Vertices[v]->TriUsing || (!source.IsClosed() && mesh.Triangles.size() < 4)) continue;

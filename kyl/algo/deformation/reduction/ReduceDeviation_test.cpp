@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <random>
 #include <set>
 
 #include "kyl/algo/deformation/reduction/ReduceCurvature.h"
@@ -16,6 +15,7 @@
 #include "kyl/testing/MeshJudge.h"
 #include "kyl/testing/PaintedRing.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Units.h"
@@ -267,7 +267,7 @@ TEST(ReduceDeviation, LeavesAloneWhatIsNotSelected) {
 TEST(ReduceDeviation, SurvivesRaggedMeshes) {
     for (unsigned seed = 0; seed < 24; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         GPolyhedron source = seed % 2 ? Waves(12) : Shapes::Sphere(2, 4.0);
         std::vector<Triangle*> gone;
         for (Triangle* const t : source.Triangles) {

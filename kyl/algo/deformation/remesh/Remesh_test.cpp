@@ -13,6 +13,7 @@
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Threads.h"
@@ -346,7 +347,7 @@ TEST(Remesh, LeavesWhatIsNotSelected) {
 
 // Its noise bends as much as a thin wall, but isn't one.
 TEST(Remesh, AScannedBlockGetsCoarse) {
-    std::mt19937 random(1);
+    Random random(1);
     std::normal_distribution<double> noise(0.0, 0.1);
     const GPolyhedron block = Shapes::Mapped(Shapes::GriddedCube(30, 30.0), [&](const GPointDouble& p) {
         return p + GVector3(noise(random), noise(random), noise(random));
@@ -478,7 +479,7 @@ TEST(Remesh, SharpEdgesStayWhereANoisyScanRunsThroughItself) {
 }
 
 TEST(Remesh, ANoisyScanOfAThinSheetIsRefusedAndNotUntangled) {
-    std::mt19937 random(1);
+    Random random(1);
     std::normal_distribution<double> noise(0.0, 0.6);
     Mesh lens = Shapes::Sphere(4, 25.0);
     for (MeshVertex* const v : lens.GetVertices()) {
@@ -494,7 +495,7 @@ TEST(Remesh, ANoisyScanOfAThinSheetIsRefusedAndNotUntangled) {
 // Its faces are fans about a vertex of the rim, whose slivers run through each other.
 TEST(Remesh, AThinPlateOfNoisySliversKeepsItsRim) {
     constexpr std::uint32_t Around = 200;
-    std::mt19937 random(1);
+    Random random(1);
     std::normal_distribution<double> noise(0.0, 0.3);
     std::vector<GPointDouble> points;
     for (const double z : {0.0, 3.0})

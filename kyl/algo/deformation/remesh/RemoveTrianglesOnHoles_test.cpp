@@ -12,6 +12,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/TriangleUtils.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Deformation {
@@ -90,7 +91,7 @@ TEST(RemoveTrianglesOnHoles, PointsScannedAtAGrazingAngleCoverNothing) {
 // Long slivers have a quick test of their own.
 TEST(RemoveTrianglesOnHoles, SliversAroundAVertexGoWhereEachHasAHole) {
     constexpr int count = 400;
-    std::mt19937 random(3);
+    Random random(3);
     std::uniform_real_distribution<double> place(-10.0, 10.0);
     PointCloud cloud;
     for (int i = 0; i < 1500; ++i) cloud.AddPoint({place(random), place(random), 0.0});

@@ -96,7 +96,7 @@ TEST(ExtractNetworkFromMultilines, DrawingsHaveTheirEdgesNodesAndLoopsHoweverThe
             const Matrix3x4 motion = pose == 0 ? Matrix3x4() : random.Motion(pose < 4 ? 1.0 : 1e6);
             Lines moved;
             for (const Multiline& line : lines) moved.emplace_back(line.Clone()).Transform(motion);
-            std::ranges::shuffle(moved, random.Engine());
+            std::ranges::shuffle(moved, random);
             const Network network = NetworkOf({moved});
             EXPECT_EQ(network.Multilines.size(), edges);
             EXPECT_EQ(network.Nodes.size(), nodes);

@@ -787,7 +787,7 @@ TEST(StitchMeshes, HolesAcrossTheSeamKeepTheirShape) {
 TEST(StitchMeshes, HalvesOfRoughGroundWithHolesJoinAsTheyWere) {
     for (const unsigned seed : {1, 13, 21, 30, 31, 38}) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Random random(seed);
         const auto upTo = [&](double most) { return std::uniform_real_distribution<double>(0.0, most)(random); };
         const Mesh whole = Shapes::Without(Shapes::Sheet(20, 12, [&](double, double) { return upTo(2.0); }),
                                            [&](const GPointDouble&) { return upTo(1.0) < 0.03; });

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <random>
 #include <set>
 
 #include "kyl/algo/polish/reorganize/iS3_ReorgInfoTri.h"
@@ -90,7 +89,7 @@ TEST(ReorganizeAlgo, ClosedMeshesStaySoundAndGetShorterEdges) {
 
 TEST(ReorganizeAlgo, DoesNotDependOnThreads) {
     const auto [one, eight] = OnOneAndEightThreads([] {
-        std::mt19937 random(3);
+        Random random(3);
         GPolyhedron mesh = Shapes::Sheet(60, 60, [&](double, double) { return random() % 100 / 150.0; });
         OfMesh::Compute({}, {mesh.GetTriangles()});
         std::vector<std::uint32_t> corners;

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <numbers>
-#include <random>
 #include <set>
 
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Polish {
@@ -133,7 +133,7 @@ TEST(ReorgInfoTri, PatchesMeetAtSeparatorsOnly) {
 TEST(ReorgInfoTri, PassesLowerTheValuesAndKeepMarkedEdges) {
     for (const int budget : {0, 1, 4}) {
         SCOPED_TRACE(budget);
-        std::mt19937 random(budget);
+        Testing::Random random(budget);
         GPolyhedron mesh = Shapes::Sheet(30, 30, [&](double, double) { return random() % 100 / 150.0; });
         const auto marked = [&mesh] {
             std::multiset<std::pair<unsigned, unsigned>> edges;

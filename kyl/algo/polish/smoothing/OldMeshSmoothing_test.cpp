@@ -8,6 +8,7 @@
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/DrapedTexture.h"
 #include "kyl/testing/MeshJudge.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Polish {
@@ -34,7 +35,7 @@ unsigned Smooth(GPolyhedron& mesh, const Settings& s) {
 
 GPolyhedron RoughSphere() {
     GPolyhedron mesh = Shapes::Sphere(4);
-    std::mt19937 random(1);
+    Testing::Random random(1);
     for (MeshVertex* const v : mesh.Vertices) v->Position *= std::uniform_real_distribution(0.98, 1.02)(random);
     return mesh;
 }
@@ -168,7 +169,7 @@ TEST(OldMeshSmoothing, SplitsKeepToTheDisplacementToo) {
 }
 
 TEST(OldMeshSmoothing, TurnsNoTriangleByMoreThanThirtyDegrees) {
-    std::mt19937 random(2);
+    Testing::Random random(2);
     const GPolyhedron before = Shapes::Sheet(20, 20, [&](double, double) { return random() % 100 / 20.0; });
     GPolyhedron mesh = before;
     EXPECT_EQ(Smooth(mesh, {}), 0u);

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <random>
 #include <set>
 
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Algo::Reconstruction::Details {
@@ -30,7 +30,7 @@ TEST(InsertionGuard, TakesBackWithoutATrace) {
         TriangleSearchOctree octree(mesh, nullptr);
         InsertionGuard guard(mesh, octree);
         const unsigned given = mesh.Vertices.size();
-        std::mt19937 random(1);
+        Testing::Random random(1);
         const auto noise = [&random] { return (int(random() % 2001) - 1000) * 0.0004; };
         int takenBack = 0;
         for (int i = 0; i < 400; ++i) {

@@ -100,7 +100,7 @@ TEST(ConstrainedDelaunay2D, SmallSetsFullOfLinesAndCircles) {
         std::set<Point2D> places;
         for (int i = 0; i < 3 + trial % 30; ++i) places.insert({double(random.Index(7)), double(random.Index(7))});
         Points points(places.begin(), places.end());
-        std::ranges::shuffle(points, random.Engine());
+        std::ranges::shuffle(points, random);
         if (HullArea(points) > 0.0) ExpectTriangulated(points, FreeSegments(points, trial % 7, random));
     }
 }

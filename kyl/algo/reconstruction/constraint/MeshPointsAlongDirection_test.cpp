@@ -10,6 +10,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/math/geometry/Circles.h"
 #include "kyl/math/Matrix3x3.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -18,7 +19,7 @@ namespace {
 // A grid of 41 by 41 points over the square from -1 to 1, each moved a little. Without a height there is no point.
 PointCloud Terrain(double jitter, const std::function<std::optional<double>(double x, double y)>& height,
                    const Matrix3x3& frame = {}, const GPointDouble& origin = {}) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> shift(-jitter, jitter);
     PointCloud cloud;
     for (int i = -20; i <= 20; ++i) {

@@ -6,6 +6,7 @@
 
 #include "kyl/algo/reconstruction/hole/PolyVolumeFillHoleHelpers.h"
 #include "kyl/data/surface/volume/GPolyVolum.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Reconstruction {
 namespace {
@@ -29,7 +30,7 @@ TEST(PolyVolumeEdgeInserter, EdgesComeToExistAndTheVolumeStaysSound) {
             int missing = 0, inserted = 0;
             for (unsigned seed = 1; seed <= 10; ++seed) {
                 SCOPED_TRACE(testing::Message() << onGrid << protect << " " << seed);
-                std::mt19937 random(seed);
+                Testing::Random random(seed);
                 std::uniform_real_distribution<double> next(0.0, 4.0);
                 std::vector<GPointDouble> points;
                 for (int i = 0; i < 64; ++i)

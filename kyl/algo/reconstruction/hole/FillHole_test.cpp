@@ -53,7 +53,7 @@ struct Vase {
 };
 
 Points Star(unsigned count, unsigned seed, double roughness, double height = 0.0) {
-    std::mt19937 random(seed);
+    Random random(seed);
     std::uniform_real_distribution<double> real(0.0, 1.0);
     Points rim;
     for (unsigned i = 0; i < count; ++i) {
@@ -313,7 +313,7 @@ TEST(FillHole3D, ForcedEarsStayWithinASmoothRim) {
 TEST(FillHole3D, ForcedLidCoversAWavyVaseOnce) {
     for (const double noise : {0.0, 0.03}) {
         SCOPED_TRACE(noise);
-        std::mt19937 random(1);
+        Random random(1);
         const auto jitter = [&] { return noise * (double(random() % 201) / 100.0 - 1.0); };
         Points rim;
         for (int i = 0; i < 1500; ++i) {
@@ -389,7 +389,7 @@ TEST(NearTriangles, AdmitWhatTheWholeListAdmits) {
         SCOPED_TRACE(mesh == &fan ? "fan" : "torus");
         const std::vector<Triangle*> all(mesh->Triangles.begin(), mesh->Triangles.end());
         const Details::NearTriangles near(all);
-        std::mt19937 random(1);
+        Random random(1);
         int admitted = 0;
         for (int i = 0; i < 600; ++i) {
             const auto first = random() % 200, reach = 2 + random() % 40;
@@ -587,7 +587,7 @@ TEST(FillHole, SmallMeshes) {
 
 TEST(FillHole, ClosesHolesThatTouch) {
     for (unsigned seed = 0; seed < 10; ++seed) {
-        std::mt19937 random(seed);
+        Random random(seed);
         Mesh mesh = Without(Shapes::Sphere(3), [&](const GPointDouble&) { return random() % 25 == 0; });
         if (mesh.CountPieces(true) > 1) continue;  // an island makes the hole a ring, which no one border closes
         for (MeshHole& hole : MeshHole_Helpers::ExtractAllHoles(mesh, nullptr))
@@ -662,7 +662,7 @@ TEST(FillHole, TellsOfDeadEnds) {
 
 // A box lacks its top and two ends. Along its border all bends are right angles, but for a trace.
 TEST(FillHole, ABoxIsClosedAlsoWhereItsCornersAreRounded) {
-    std::mt19937 random(1);
+    Random random(1);
     std::uniform_real_distribution<double> trace(-1e-6, 1e-6);
     const GPolyhedron trough =
         Shapes::Without(Shapes::GriddedCube(12, 12), [](auto& p) { return p.z > 11.9 || std::abs(p.x - 6) > 5.9; });

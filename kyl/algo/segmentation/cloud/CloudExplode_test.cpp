@@ -24,7 +24,7 @@ PointCloud Blobs(const Sizes& sizes) {
     Clouds::Points points;
     for (std::size_t i = 0; i < sizes.size(); ++i)
         for (std::size_t k = 0; k < sizes[i]; ++k) points.push_back(blob[k] + GVector3(10.0 * double(i), 0.0, 0.0));
-    std::ranges::shuffle(points, Random().Engine());
+    std::ranges::shuffle(points, Random());
     return Clouds::From(points);
 }
 

@@ -4,7 +4,6 @@
 
 #include <cmath>
 #include <numbers>
-#include <random>
 
 #include "kyl/algo/segmentation/mesh/RegionMerging_internal.h"
 #include "kyl/math/Matrix3x4.h"
@@ -58,7 +57,7 @@ bool HasPlane(const Segments& segments, const GVector3& normal) {
 }
 
 Mesh RoughSheet(int cells) {
-    std::mt19937 random(1);
+    Random random(1);
     return WithNormals(Shapes::Sheet(cells, cells, [&](double, double) { return double(random() % 1000) * 3e-4; }));
 }
 

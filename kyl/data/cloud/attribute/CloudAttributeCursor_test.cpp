@@ -2,10 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "kyl/data/cloud/CloudCursor.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -14,7 +13,7 @@ using Attribute::CloudStripe;
 
 // Subsets with short stripes, of which some have no point left, and one subset without any stripe.
 GCloud StripedCloud(unsigned seed) {
-    std::mt19937 random(seed);
+    Testing::Random random(seed);
     GCloud cloud;
     for (int subset = 0; subset < 4; ++subset) {
         GCloud part;

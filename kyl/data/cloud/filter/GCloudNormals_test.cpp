@@ -3,7 +3,6 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
-#include <random>
 
 #include "kyl/data/cloud/attribute/RangeAttribute.h"
 #include "kyl/data/cloud/CloudRange.h"
@@ -40,7 +39,7 @@ class Samples {
 public:
     // Noise: the greatest distance from the surface.
     Samples(const Surface& surface, int count, double noise) {
-        std::mt19937 random(1);
+        Testing::Random random(1);
         const auto next = [&] { return double(random()) / 4294967296.0; };
         for (int i = 0; i < count; ++i) {
             const double u = next(), v = next(), offset = noise * (2.0 * next() - 1.0);
@@ -205,7 +204,7 @@ TEST(GCloudNormals, PointToTheScanner) {
 // The two sides of a thin sheet, each from a scanner of its own.
 GCloud ThinSheet() {
     GCloud cloud;
-    std::mt19937 random(1);
+    Testing::Random random(1);
     const auto next = [&] { return double(random()) / 4294967296.0; };
     for (const double side : {1.0, -1.0}) {
         const GPointDouble scanner(0.5, 0.5, 1000.0 * side);
@@ -252,7 +251,7 @@ TEST(GCloudNormals, OfSomePointsOnly) {
 // Each stripe is level, but lies a little higher than the last one.
 TEST(GCloudNormals, SeeOverTheStepsBetweenStripes) {
     GCloud cloud;
-    std::mt19937 random(1);
+    Testing::Random random(1);
     const auto next = [&] { return double(random()) / 4294967296.0; };
     for (int stripe = 0; stripe < 8; ++stripe) {
         cloud.NewStripe("stripe " + std::to_string(stripe), GVector3(0.0, 0.0, 1.0), nullptr);

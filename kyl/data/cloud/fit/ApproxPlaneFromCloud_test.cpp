@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
 #include <vector>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/fit/ApproxPlaneFromRange.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Approximation {
 namespace {
@@ -23,7 +23,7 @@ PointCloud CloudOf(const std::vector<GPointDouble>& points) {
 TEST(ApproxPlaneFromCloud, FindsThePlaneAmongNoise) {
     const GVector3 exact = GVector3(1.0, 2.0, 3.0).Normalized(), x = GVector3(3.0, 0.0, -1.0).Normalized();
     for (const GPointDouble& centre : {GPointDouble(), GPointDouble(5e6, 4e5, 300.0)}) {
-        std::mt19937 random(1);
+        Testing::Random random(1);
         const auto next = [&] { return 2.0 * double(random()) / 4294967296.0 - 1.0; };
         std::vector<GPointDouble> points;
         for (int i = 0; i < 30'000; ++i) {

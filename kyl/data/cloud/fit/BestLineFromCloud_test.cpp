@@ -10,6 +10,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/extradata/CloudExtraDataTypes.h"
 #include "kyl/math/geometry/Distance.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Algo::Approximation {
 namespace {
@@ -75,7 +76,7 @@ TEST(FitLineToCloud, KnownLines) {
 TEST(BestLineFromCloud, LeavesOutliersOutFarFromTheOrigin) {
     const GPointDouble start(4e5, 5e6, 300);
     const GVector3 along = GVector3(2, -1, 0.5).Normalized();
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> noise(-0.01, 0.01);
     PointCloud cloud;
     for (int i = 0; i <= 1000; ++i) {

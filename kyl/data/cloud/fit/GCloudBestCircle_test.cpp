@@ -3,6 +3,7 @@
 #include "kyl/data/line/Multiline.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Scans.h"
 
 namespace kyl::Data::Cloud {
@@ -190,7 +191,7 @@ TEST(GCloudBestCircle, TheRingIsAsNarrowInMetres) {
 
 // They lie best between two lines, which a ring only comes near to: its centre must not run away after them.
 TEST(GCloudBestCircle, TheRingOfScatteredPointsStaysWithinReach) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> next(-1.0, 1.0);
     int rings = 0;
     for (int trial = 0; trial < 10; ++trial) {

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <limits>
-#include <random>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -13,6 +12,7 @@
 #include "kyl/partition/VoxBaseMulti.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/Grid.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/SurfacePoints.h"
 
 namespace kyl::Algo::CloudToolbox {
@@ -56,7 +56,7 @@ TEST(CloudToolbox, StraysHardlyChangeTheMeanDistance) {
 
 TEST(CloudToolbox, CountsPointsInABox) {
     const PointCloud grid = Floor(1.0);
-    std::mt19937 random(1);
+    Testing::Random random(1);
     const auto next = [&] { return double(random() % 140) / 2.0 - 3.0; };  // half of them on lines of the grid
     for (int i = 0; i < 200; ++i) {
         GBBox box;

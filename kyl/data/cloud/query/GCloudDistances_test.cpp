@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <limits>
-#include <random>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -11,6 +10,7 @@
 #include "kyl/data/feature/fitted/FCone.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -22,7 +22,7 @@ const GVector3 Tilted = GVector3(1.0, 2.0, 3.0).Normalized();
 // Random points near the plane across Tilted, 4 by 4 large; the heights are even, too.
 GCloud NoisyPlane(const GPointDouble& centre, int count, double noise) {
     GCloud cloud;
-    std::mt19937 random(1);
+    Testing::Random random(1);
     const auto next = [&] { return 2.0 * double(random()) / 4294967296.0 - 1.0; };
     const GVector3 x = GVector3(3.0, 0.0, -1.0).Normalized(), y = Cross(Tilted, x);
     for (int i = 0; i < count; ++i) {

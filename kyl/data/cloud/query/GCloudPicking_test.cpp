@@ -10,6 +10,7 @@
 #include "kyl/graphics/GCompSelClippingPlane.h"
 #include "kyl/selection/GCompSelRect.h"
 #include "kyl/testing/Clouds.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -81,7 +82,7 @@ public:
     double Next() { return std::uniform_real_distribution(-1.0, 1.0)(m_Random); }
 
 private:
-    std::mt19937 m_Random{7};
+    Testing::Random m_Random{7};
 };
 
 // The less the better; infinite for a point that isn't hit.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <numeric>
-#include <random>
 
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
@@ -15,6 +14,7 @@
 #include "kyl/partition/selection/Select.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Cloud {
 namespace {
@@ -164,7 +164,7 @@ TEST(GCloudSplitEData, MovesPointsAsPlainListsDo) {
     constexpr std::size_t Count = 6000;
     for (const unsigned seed : {1u, 2u, 3u, 4u}) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         GCloud cloud;
         Fill(cloud, Count * 3 / 4);
         Twin twin{{10, 20, HiddenColor, 30}, Parts(Count)};

@@ -11,6 +11,7 @@
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/MemoryStream.h"
 #include "kyl/testing/Near.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Data::Feature {
 namespace {
@@ -101,7 +102,7 @@ TEST(FCircle, PointsOnItsAxis) {
 
 TEST(FCircle, NearestPointToARay) {
     const FCircle circle({1, 2, 3}, {1, -1, 2}, 2.0);
-    std::mt19937 random(3);
+    Testing::Random random(3);
     std::uniform_real_distribution<double> any(-4.0, 4.0);
     for (int i = 0; i < 300; ++i) {
         GVector3 direction = GVector3(any(random), any(random), any(random)).Normalized();

@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <map>
 #include <numbers>
-#include <random>
 #include <set>
 
 #include "kyl/data/line/Multiline.h"
@@ -14,6 +13,7 @@
 #include "kyl/data/primitive/tetra/GContHole.h"
 #include "kyl/data/primitive/tetra/StlComparExtrSfr1_internal.h"
 #include "kyl/data/surface/volume/GPolyCont.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/TempFolder.h"
 
 namespace kyl::Data::Primitive {
@@ -111,7 +111,7 @@ TEST(GContTri, SurfaceGrowsAndShrinksInAnyOrder) {
     constexpr int results[] = {3, 1, 0, -3};
     for (unsigned seed = 1; seed <= 20; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         Torus torus(5, 4);
         std::vector<GContTri*> placed(torus.Faces.size());
         const auto toggle = [&](std::size_t i) {

@@ -5,6 +5,7 @@
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/testing/HardTrials.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -16,7 +17,7 @@ using Outcome = GPolyhedron::ColouringResult;
 
 // Over a square of side 4, each point in a colour of its own.
 GCloud Scan(int type, double x, std::int32_t firstColor) {
-    std::mt19937 random(firstColor);
+    Random random(firstColor);
     std::uniform_real_distribution<double> next(0.0, 4.0);
     GCloud cloud(type);
     for (std::int32_t i = 0; i < 200; ++i) {

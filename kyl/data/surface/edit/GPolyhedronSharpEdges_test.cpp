@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <random>
 
 #include "kyl/data/extradata/MeshExtraDataTypes.h"
 #include "kyl/data/surface/edit/LongEdgeQueue_internal.h"
 #include "kyl/data/surface/query/ClosestTriangleWalk_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/HandledExceptions.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -130,7 +130,7 @@ TEST(SharpEdges, NewTrianglesInheritExtraDataWhenAsked) {
 TEST(SharpEdges, SplittingEndsOnCrumpledMeshes) {
     for (unsigned seed = 0; seed < 24; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         GPolyhedron mesh = seed % 2 ? WithRadialNormals(Shapes::Sphere(1)) : Shapes::Sphere(1);
         for (int i = 0; i < 10; ++i) {
             const Triangle& t = *mesh.GetTriangles()[random() % 80];
@@ -145,7 +145,7 @@ TEST(SharpEdges, SplittingEndsOnCrumpledMeshes) {
 
 TEST(SharpEdges, SplittingEndsOnAMeshThatIsALine) {
     for (unsigned seed = 0; seed < 20; ++seed) {
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         GPolyhedron line = Shapes::Sphere(0);
         for (MeshVertex* const v : line.Vertices) v->Position = {double(random() % 400) / 100.0, 0.0, 0.0};
         EXPECT_LE(LongestEdge(Separate(line, 0.0, 1.0)), 1.42) << seed;

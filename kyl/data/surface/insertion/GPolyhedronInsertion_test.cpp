@@ -10,6 +10,7 @@
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/VoxBaseVertex2D.h"
 #include "kyl/testing/Edits.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -56,7 +57,7 @@ TEST(PlanarInsertion, KeepsTheTriangulationDelaunay) {
         GPolyhedron mesh = Square(100.0);
         mesh.TransformAllVertices(frame.Transpose());
         VoxBaseVertex2D quadtree(direction);
-        std::mt19937 random(5);
+        Testing::Random random(5);
         std::uniform_real_distribution<double> within(0.001, 99.999), height(-20.0, 20.0);
         for (int i = 0; i < 3000; ++i) {
             const GPointDouble p = frame.Transpose() * GPointDouble(within(random), within(random), height(random));
@@ -79,7 +80,7 @@ TEST(PlanarInsertion, TakesTheNodesOfAGridInAnyOrder) {
     for (int x = 0; x <= Side; ++x)
         for (int y = 0; y <= Side; ++y)
             if ((x % Side) || (y % Side)) nodes.push_back({4e6 + x, double(y), 0.0});
-    std::shuffle(nodes.begin(), nodes.end(), std::mt19937(3));
+    std::shuffle(nodes.begin(), nodes.end(), Testing::Random(3));
     GPolyhedron mesh = Square(Side);
     mesh += GVector3(4e6, 0.0, 0.0);
     for (const GPointDouble& p : nodes) {
@@ -98,7 +99,7 @@ TEST(PlanarInsertion, CopesWithTriangulationsThatArentDelaunay) {
         return Math::Utility::Predicates::Orient(flat(a), flat(b), flat(c));
     };
     GPolyhedron mesh = Square(100.0);
-    std::mt19937 random(9);
+    Testing::Random random(9);
     std::uniform_real_distribution<double> within(0.001, 99.999);
     for (int i = 0; i < 2000; ++i) {
         for (int flips = 0; flips < 6; ++flips) {

@@ -9,6 +9,7 @@
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/triangle/TriangleSearchOctree.h"
 #include "kyl/testing/Edits.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -53,25 +54,25 @@ TEST(SurfaceInsertion, KeepsClosedMeshesClosed) {
     struct Case {
         const char* name;
         GPolyhedron mesh;
-        std::function<GPointDouble(std::mt19937&)> place;
+        std::function<GPointDouble(Testing::Random&)> place;
         double area;
     };
     std::uniform_real_distribution<double> turn(0.0, 2.0 * std::numbers::pi), level(-1.0, 1.0);
-    const auto onSphere = [&](std::mt19937& random) {
+    const auto onSphere = [&](Testing::Random& random) {
         const double a = turn(random), z = level(random), r = std::sqrt(1.0 - z * z);
         return GPointDouble(r * std::cos(a), r * std::sin(a), z);
     };
-    const auto onTorus = [&](std::mt19937& random) {
+    const auto onTorus = [&](Testing::Random& random) {
         const double a = turn(random), b = turn(random), r = 2.0 + 0.5 * std::cos(b);
         return GPointDouble(r * std::cos(a), r * std::sin(a), 0.5 * std::sin(b));
     };
-    const auto onCube = [&](std::mt19937& random) {
+    const auto onCube = [&](Testing::Random& random) {
         GPointDouble p(level(random), level(random), level(random));
         p[random() % 3] = random() % 2 ? 1.0 : -1.0;
         return p;
     };
     // Many of these lie on edges, and some come again.
-    const auto onTetrahedron = [](std::mt19937& random) {
+    const auto onTetrahedron = [](Testing::Random& random) {
         double weights[4] = {};
         for (int i = 0; i < 32; ++i) weights[random() % 3] += 1.0 / 32;
         if (random() % 4 == 0) weights[random() % 3] = 0.0;
@@ -89,7 +90,7 @@ TEST(SurfaceInsertion, KeepsClosedMeshesClosed) {
         };
         for (Case& c : cases) {
             SCOPED_TRACE(std::string(c.name) + ", frame mode " + std::to_string(frameMode));
-            std::mt19937 random(7);
+            Testing::Random random(7);
             int refused = 0;
             for (int i = 0; i < 3000; ++i) {
                 MeshVertex v(c.place(random));
@@ -115,7 +116,7 @@ TEST(SurfaceInsertion, KeepsClosedMeshesClosed) {
 
 // How often random places of a flat mesh are covered: each must be at most once.
 int CountOverlaps(const GPolyhedron& mesh, double low, double high) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> within(low, high);
     int overlaps = 0;
     for (int i = 0; i < 1000; ++i) {
@@ -132,7 +133,7 @@ TEST(SurfaceInsertion, GrowsAFlatMeshBeyondItsBorder) {
         for (const int frameMode : {1, 2, 3}) {
             SCOPED_TRACE("border mode " + std::to_string(borderMode) + ", frame mode " + std::to_string(frameMode));
             GPolyhedron mesh = Shapes::Sheet(4, 4);
-            std::mt19937 random(11);
+            Testing::Random random(11);
             std::uniform_real_distribution<double> within(-6.0, 10.0);
             GVector3 up(0, 0, 1);
             for (int i = 0; i < 2000; ++i) {
@@ -163,7 +164,7 @@ TEST(SurfaceInsertion, KeepsAHeightFieldFacingItsDirection) {
             GVector3 up = GVector3(0.1, 0.2, 1.0).Normalized();
             if (isScanned)
                 for (MeshVertex* const v : mesh.Vertices) v->ScanningDirectionSet(up);
-            std::mt19937 random(3);
+            Testing::Random random(3);
             std::uniform_real_distribution<double> x(-1.0, 13.0), y(-1.0, 10.0), noise(-0.15, 0.15);
             for (int i = 0; i < 3000; ++i) {
                 const double atX = x(random), atY = y(random);

@@ -8,6 +8,7 @@
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/query/ProjectPointOnMeshDetails.h"
 #include "kyl/graphics/GCompSelClippingPlane.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/Units.h"
 
@@ -86,7 +87,7 @@ TEST(ProjectPointOnMesh, OnACube) {
 
 TEST(ProjectPointOnMesh, OctreeAndScanAgree) {
     const Mesh plain(Shapes::Torus(2.0, 0.5, 72, 40)), indexed = WithOctree(plain);
-    std::mt19937 random(1);
+    Random random(1);
     std::uniform_real_distribution<double> real(-3.0, 3.0);
     int hits = 0;
     for (int i = 0; i < 400; ++i) {

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <random>
 #include <set>
 #include <utility>
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -41,7 +41,7 @@ TEST(GPolyhedronLinkRepair, LinksAreRestored) {
         mesh.BadLinkRepair(true);
         EXPECT_EQ(Links(mesh), links);
 
-        std::mt19937 random(5);
+        Testing::Random random(5);
         for (Triangle* const t : mesh.Triangles)
             if (random() % 4 == 0) t->Neighbor[random() % 3] = mesh.Triangles[random() % mesh.Triangles.size()];
         mesh.BadLinkRepair(true);
@@ -70,7 +70,7 @@ TEST(GPolyhedronLinkRepair, TrianglesThatCannotBeLinkedGo) {
 TEST(GPolyhedronLinkRepair, AnyDamage) {
     for (unsigned seed = 0; seed < 100; ++seed) {
         SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         GPolyhedron mesh = Shapes::Sphere(2);
         if (seed % 2) mesh.OptimStruct(GPolyhedron::Operation::Create, GPolyhedron::WaitMode::Wait);
         const std::size_t count = mesh.Triangles.size();

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <random>
 #include <vector>
 
 #include "kyl/data/surface/GPolyhedron.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Data::Surface {
@@ -126,7 +126,7 @@ TEST(GPolyhedronManifold, ErrorsByKind) {
 
 // Whatever is wrong: without the triangles listed the mesh has no topological error, and most of it is still there.
 TEST(GPolyhedronManifold, SoundWithoutFaultyTriangles) {
-    std::mt19937 random(3);
+    Testing::Random random(3);
     for (int round = 0; round < 20; ++round) {
         SCOPED_TRACE(round);
         GPolyhedron mesh = Shapes::Sphere(3);

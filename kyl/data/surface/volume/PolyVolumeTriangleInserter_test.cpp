@@ -14,6 +14,7 @@
 #include "kyl/data/surface/volume/Tetrahedrisation.h"
 #include "kyl/data/surface/volume/TriangleInsertionHelpers_internal.h"
 #include "kyl/testing/Edits.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/SurfacePoints.h"
 
@@ -29,7 +30,7 @@ struct Scene {
     PolyVolumeTriangleInserter inserter{volume};
 
     Scene(unsigned seed, int count) {
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         std::uniform_real_distribution<double> coordinate(0.0, 1.0);
         for (int i = 0; i < count; ++i) {
             const double x = coordinate(random), y = coordinate(random);
@@ -66,7 +67,7 @@ TEST(PolyVolumeTriangleInserter, TrianglesBecomeFacesOrNothingChanges) {
         SCOPED_TRACE(seed);
         Scene scene(seed, 25);
         ASSERT_EQ(scene.Fault(), "");
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         std::deque<Triangle> triangles;
         for (int i = 0; i < 4; ++i) {
             MeshVertex *const a = &scene.points[random() % 25], *const b = &scene.points[random() % 25],
@@ -112,7 +113,7 @@ TEST(PolyVolumeTriangleInserter, OnAGridSuccessMeansAFace) {
         Scene scene(seed, 0);
         for (int i = 0; i < 27; ++i)
             scene.inserter.AddVertex(&scene.points.emplace_back(GPointDouble(i % 3, i / 3 % 3, i / 9) / 2));
-        std::mt19937 random(seed);
+        Testing::Random random(seed);
         const auto any = [&] { return &scene.points[random() % 27]; };
         MeshVertex *const a = any(), *const b = any(), *const c = any();
         const Triangle t(a, b, c);
@@ -148,7 +149,7 @@ TEST(PolyVolumeTriangleInserter, ForcesMostOfAMachinedPart) {
 
 TEST(PolyVolumeTriangleInserter, VolumesStaySoundThroughThousandsOfEdits) {
     Scene scene(1, 50);
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> coordinate(0.0, 1.0);
     std::map<const TetraVertex*, MeshVertex*> meshVertices;
     std::deque<Triangle> triangles;

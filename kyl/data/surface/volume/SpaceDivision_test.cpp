@@ -6,11 +6,13 @@
 
 #include "kyl/data/surface/volume/SpaceDivision_internal.h"
 
+#include "kyl/testing/Random.h"
+
 namespace kyl::Data::Surface {
 namespace {
 
 TEST(SpaceDivision, BoxesHoldAsManyPointsEachButCutNoLayer) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> number(-1.0, 1.0);
     std::vector<GPointDouble> points, withLayer;
     for (int i = 0; i < 8000; ++i) {

@@ -6,13 +6,13 @@
 #include <array>
 #include <cmath>
 #include <limits>
-#include <random>
 #include <set>
 
 #include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/TriangleLinks_internal.h"
 #include "kyl/io/surface/import/MemorySources.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
 
@@ -132,7 +132,7 @@ TEST(PolyLoadHelper, AllAtOnceGiveTheSameMeshAsOneByOne) {
         }
         return numbers;
     };
-    std::mt19937 random(7);
+    Testing::Random random(7);
     for (int round = 0; round < 12; ++round) {
         SCOPED_TRACE(round);
         if (round == 8)  // both sides of a sheet
@@ -150,7 +150,7 @@ TEST(PolyLoadHelper, AllAtOnceGiveTheSameMeshAsOneByOne) {
 }
 
 TEST(PolyLoadHelper, WhatIsKnownOfTheMeshIsTrue) {
-    std::mt19937 random(3);
+    Testing::Random random(3);
     std::vector<Source::Corners> all;
     LoadParameters parameters;
     parameters.Flags = Explode;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <random>
 #include <sstream>
 
 #include "kyl/data/cloud/GCloud.h"
@@ -15,6 +14,7 @@
 #include "kyl/platform/Text.h"
 #include "kyl/testing/DamagedFiles.h"
 #include "kyl/testing/QuietLog.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/TempFolder.h"
 
@@ -32,7 +32,7 @@ std::unique_ptr<GPolyhedron::MeshTable> Read(Points& soup, double accuracy, int&
 TEST(ReadExplodedPoly, SewsUpWhatLiesWithinTheAccuracy) {
     for (const auto& [name, mesh] : Shapes::ClosedMeshes()) {
         SCOPED_TRACE(name);
-        std::mt19937 random(5);
+        Testing::Random random(5);
         const auto shift = [&] { return 1e-4 * (double(random()) / 4294967296.0 - 0.5); };
         Points soup;
         for (const Triangle* const t : mesh.Triangles) {
@@ -166,7 +166,7 @@ TEST(ReadExplodedPoly, SurfacesThatLieOnEachOtherStayWhole) {
                 EXPECT_EQ((*whole)[0]->Vertices.size(), mesh.Vertices.size());
                 EXPECT_EQ(cloud.GetNumber(), mesh.Vertices.size());
             }
-            std::ranges::shuffle(triangles, std::mt19937(seed));
+            std::ranges::shuffle(triangles, Testing::Random(seed));
         }
     }
 }
@@ -216,7 +216,7 @@ TEST(ReadExplodedPoly, SolidsWithRepeatedTrianglesComeOnce) {
                     EXPECT_TRUE((*pieces)[0]->IsClosed());
                     EXPECT_NEAR((*pieces)[0]->GetVolume(), solid.GetVolume(), 1e-5);
                 }
-                std::ranges::shuffle(triangles, std::mt19937(seed));
+                std::ranges::shuffle(triangles, Testing::Random(seed));
             }
         }
     }
@@ -586,7 +586,7 @@ TEST(ReadExplodedPoly, ReducesMeshesWithValuesInTheEnd) {
 TEST(ReadExplodedPoly, ReducesTrianglesThatFaceBothWaysAsWell) {
     const GPolyhedron sphere = Shapes::Sphere(5, 100.0);
     const auto countLeft = [&](bool isMixed) {
-        std::mt19937 random(5);
+        Testing::Random random(5);
         Points soup;
         for (const Triangle* const t : sphere.Triangles) {
             const bool isTurned = isMixed && random() % 3 == 0;
@@ -611,7 +611,7 @@ TEST(ReadExplodedPoly, SolidsThatTouchAlongEdgesKeepTheirVolume) {
     }
     for (unsigned seed = 0; seed < 20; ++seed) {
         SCOPED_TRACE(seed);
-        std::ranges::shuffle(triangles, std::mt19937(seed));
+        std::ranges::shuffle(triangles, Testing::Random(seed));
         Points soup;
         for (const auto& corners : triangles)
             for (const GPointDouble& p : corners) soup.New(p);

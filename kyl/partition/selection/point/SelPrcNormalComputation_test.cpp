@@ -2,10 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/GCloud.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Selection {
 namespace {
@@ -14,7 +13,7 @@ using Data::Cloud::CloudRange;
 namespace Component = Data::Cloud::Component;
 
 void AddPoints(GCloud& cloud, unsigned seed, int count, double height) {
-    std::mt19937 random(seed);
+    Testing::Random random(seed);
     const auto next = [&] { return double(random()) / 4294967296.0; };
     for (int i = 0; i < count; ++i) {
         const double x = next(), y = next();

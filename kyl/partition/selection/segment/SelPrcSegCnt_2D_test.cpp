@@ -10,6 +10,7 @@
 #include "kyl/partition/segment/VoxBaseSegment2D.h"
 #include "kyl/partition/selection/segment/SelectWalk2D_internal.h"
 #include "kyl/partition/selection/segment/SelPrcSegLin_2D.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Selection {
 namespace {
@@ -76,7 +77,7 @@ TEST(SelPrcSegLin_2D, KeepsAllThatAreCrossedFirst) {
 TEST(SelPrcSegCnt_2D, ListsEachSegmentOnceAndOnItsSide) {
     Segments contour, candidates;
     contour.AddRing({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}});
-    std::mt19937 random(2);
+    Testing::Random random(2);
     std::uniform_real_distribution<double> place(-10.0, 20.0), step(-2.0, 2.0);
     std::multiset<void*> within, beyond;
     for (int i = 0; i < 600; ++i) {

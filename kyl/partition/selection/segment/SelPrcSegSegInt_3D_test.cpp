@@ -9,6 +9,7 @@
 #include "kyl/partition/segment/VoxBaseSegment3D.h"
 #include "kyl/partition/selection/segment/SelPrcSegPnt_3D.h"
 #include "kyl/platform/table/TableCluster.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Selection {
 namespace {
@@ -17,7 +18,7 @@ using Segment::Segment3D;
 using Segment::VoxBaseSegment3D;
 
 TEST(SelPrcSegPnt_3D, FindsWhatALookAtEachSegmentFinds) {
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> step(-1.0, 1.0);
     Multiline walk;
     GPointDouble p(4e6, 5e5, 0);

@@ -11,13 +11,14 @@
 #include "kyl/math/GVector3.h"
 #include "kyl/math/Matrix3x3.h"
 #include "kyl/partition/segment/VoxBaseVertex2D.h"
+#include "kyl/testing/Random.h"
 
 namespace kyl::Partition::Selection {
 namespace {
 
 // Seen along a direction, the nearest vertex is the one that a look at all of them finds.
 TEST(SelPrcVtx2D, NearestAcrossThePlane) {
-    std::mt19937 random(11);
+    Testing::Random random(11);
     std::normal_distribution<double> normal;
     const auto any = [&] { return GPointDouble(normal(random), normal(random), normal(random)); };
     std::deque<MeshVertex> vertices;

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 
 namespace kyl::Partition::Selection {
@@ -63,7 +64,7 @@ TEST(SelPrcTriLin, ATriangleThatOnlyTouchesTheSegmentComesLast) {
 
 TEST(SelPrcTriLin, FindsWhatATestOfAllTrianglesFinds) {
     const GPolyhedron torus = Testing::Shapes::Torus();
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> any(-1.0, 1.0);
     const auto vector = [&] { return GVector3{any(random), any(random), any(random)}; };
     for (int i = 0; i < 150; ++i) {

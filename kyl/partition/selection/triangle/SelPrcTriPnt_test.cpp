@@ -139,7 +139,7 @@ TEST(SelPrcTriPnt4, ListsAllWithinADistance) {
 
 TEST(SelPrcTriPnt2, FindsWhatALineHitsFirst) {
     Searched sphere{Testing::Shapes::Sphere(4)};
-    std::mt19937 random(1);
+    Testing::Random random(1);
     std::uniform_real_distribution<double> number(-1.0, 1.0);
     for (int n = 0; n < 300; ++n) {
         const GPointDouble p = GPointDouble() + 1.5 * GVector3(number(random), number(random), number(random));
