@@ -26,12 +26,43 @@
 namespace kyl::Multithread::TBBHelper {
 namespace {
 
-// Tasks in the background have an arena of their own, so that no loop waits for them. Their context is isolated: else
-// it would belong to the loop that first submits one, be stopped with it, and point to it when it is long gone.
-struct GlobalTasks {
-    tbb::task_arena arena;
-    tbb::task_group_context context{tbb::task_group_context::isolated};
-    tbb::task_group group{context};
+// Tasks in the background have an arena of their own, so that no loop waits for them. It is only told to take the next
+// one: what a tbb::task_group makes of a task belongs to the thread that submits it, and doesn't outlive that thread.
+class GlobalTasks {
+public:
+    void Submit(std::function<void()> task) {
+        const std::lock_guard lock(m_Mutex);
+        m_Arena.enqueue([this] { RunNext(); });  // it waits for the lock
+        m_Tasks.push_back(std::move(task));
+    }
+    void Wait() {
+        while (RunNext()) {
+        }
+        std::unique_lock lock(m_Mutex);
+        m_Ended.wait(lock, [this] { return m_Tasks.empty() && m_RunningCount == 0; });
+    }
+
+private:
+    bool RunNext() {
+        std::unique_lock lock(m_Mutex);
+        if (m_Tasks.empty()) return false;
+        std::function<void()> task = std::move(m_Tasks.front());
+        m_Tasks.pop_front();
+        ++m_RunningCount;
+        lock.unlock();
+        task();
+        task = nullptr;  // with what it holds
+        lock.lock();
+        --m_RunningCount;
+        m_Ended.notify_all();
+        return true;
+    }
+
+    tbb::task_arena m_Arena;
+    std::mutex m_Mutex;
+    std::condition_variable m_Ended;
+    std::deque<std::function<void()>> m_Tasks;  // that nobody has taken yet
+    std::size_t m_RunningCount = 0;
 };
 GlobalTasks& TheGlobalTasks() {
     static auto& tasks = *new GlobalTasks;  // never destroyed: static objects may still submit some
@@ -169,14 +200,12 @@ void SubmitGlobalTask(const std::function<void()>& task) {
         return;
     }
     ReserveWorkers();
-    GlobalTasks& tasks = TheGlobalTasks();
-    tasks.arena.enqueue(tasks.group.defer(reporting));
+    TheGlobalTasks().Submit(reporting);
 }
 
 void DrainGlobalTasks() {
     ThePassingThread().Wait();
-    GlobalTasks& tasks = TheGlobalTasks();
-    tasks.arena.execute([&tasks] { tasks.group.wait(); });
+    TheGlobalTasks().Wait();
 }
 
 }  // namespace kyl::Multithread::TBBHelper

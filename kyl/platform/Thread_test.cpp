@@ -90,6 +90,20 @@ TEST(Thread, GlobalTasksOutliveTheLoopThatSubmitsThem) {
     EXPECT_EXIT(StopTheFirstLoopThatSubmits(), testing::ExitedWithCode(0), "");
 }
 
+TEST(Thread, GlobalTasksOutliveTheThreadThatSubmitsThem) {
+    std::atomic<int> done = 0;
+    for (int i = 0; i < 100; ++i) {
+        std::thread([&] {
+            TBBHelper::SubmitGlobalTask([&] {
+                std::this_thread::sleep_for(std::chrono::microseconds(100));
+                ++done;
+            });
+        }).join();
+    }
+    TBBHelper::DrainGlobalTasks();
+    EXPECT_EQ(done, 100);
+}
+
 // As when the last octree is released while the program ends.
 struct SubmitsWhenDestroyed {
     ~SubmitsWhenDestroyed() {
