@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 #include <stdexcept>
+#include <type_traits>
 
 #include "kyl/io/surface/gltf/GltfAccessors_internal.h"
 #include "kyl/io/surface/gltf/GltfDocument_internal.h"
@@ -91,6 +92,24 @@ bool ReadBufferFile(std::vector<unsigned char>* bytes, std::string*, const std::
     return General::Buffer::LoadFromFile(FilePath(name), *bytes) == 0;
 }
 
+// From its version 2.9 on, the parser refuses callbacks of which one isn't set, and would go on with its own: those
+// read any file. It also asks for sizes then, to leave out files above 2 GB; here none is too large. As a template,
+// this compiles with older versions too.
+template <typename Callbacks>
+void SetFileCallbacks(tinygltf::TinyGLTF& parser, Callbacks callbacks, FilePath& folder) {
+    callbacks.FileExists = IsBufferFile;
+    callbacks.ExpandFilePath = tinygltf::ExpandFilePath;
+    callbacks.ReadWholeFile = ReadBufferFile;
+    callbacks.WriteWholeFile = tinygltf::WriteWholeFile;
+    callbacks.user_data = &folder;
+    if constexpr (requires { callbacks.GetFileSizeInBytes; })
+        callbacks.GetFileSizeInBytes = [](std::size_t* size, auto&&...) { return *size = 0, true; };
+    if constexpr (std::is_void_v<decltype(parser.SetFsCallbacks(callbacks))>)
+        parser.SetFsCallbacks(callbacks);
+    else
+        RequireOfGltf(parser.SetFsCallbacks(callbacks));
+}
+
 // ---- Images
 
 // "a%20b.png" is "a b.png".
@@ -140,7 +159,7 @@ void ParseGltf(const FilePath& path, bool isBinary, tinygltf::Model& model) {
     FilePath folder = FolderOf(path);
     tinygltf::TinyGLTF parser;
     parser.SetImageLoader(StoreGltfImageBytes, nullptr);
-    parser.SetFsCallbacks({IsBufferFile, tinygltf::ExpandFilePath, ReadBufferFile, nullptr, &folder});
+    SetFileCallbacks(parser, tinygltf::FsCallbacks{}, folder);
     std::string errors, warnings;  // some are written without asking whether there is a place for them
     const auto size = unsigned(file.size());
     try {
