@@ -2,7 +2,7 @@
 // the temporary folder, under its digest.
 #include "kyl/texture/KylTexture.h"
 
-#include <mbedtls/md5.h>
+#include <mbedtls/md.h>
 
 #include <algorithm>
 #include <array>
@@ -36,7 +36,8 @@ std::vector<std::uint8_t> ReadBytes(std::int64_t stored, IO::ReadWrite& stream, 
 // Equal images share one file, for its name is their digest.
 FilePath ExtractImage(const std::vector<std::uint8_t>& image) {
     std::array<unsigned char, 16> digest;
-    if (mbedtls_md5_ret(image.data(), image.size(), digest.data()) != 0) throw Exception::FileError();
+    const mbedtls_md_info_t* const md5 = mbedtls_md_info_from_type(MBEDTLS_MD_MD5);
+    if (mbedtls_md(md5, image.data(), image.size(), digest.data()) != 0) throw Exception::FileError();
     std::string name;
     for (const unsigned char byte : digest)
         for (const int half : {byte >> 4, byte & 15}) name += "0123456789ABCDEF"[half];

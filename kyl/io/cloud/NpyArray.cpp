@@ -3,6 +3,7 @@
 #include "kyl/io/cloud/NpyArray_internal.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <array>

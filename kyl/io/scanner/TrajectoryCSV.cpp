@@ -3,6 +3,7 @@
 #include "kyl/io/scanner/TrajectoryCSV.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <array>
