@@ -132,7 +132,7 @@ void WalkPatches(PointCloud& cloud) {
 #include "snippets/kyl/data/cloud/attribute/CloudAttributeCursor.h"
 }
 
-void ScaleValues(PointCloud& cloud, std::uint32_t typeId) {
+void ScaleValues(PointCloud& cloud, int typeId) {
 #include "snippets/kyl/data/cloud/component/ExtraData.h"
 }
 

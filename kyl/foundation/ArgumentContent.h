@@ -8,6 +8,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <initializer_list>
 #include <iosfwd>
 #include <memory>
@@ -143,10 +144,15 @@ template <auto Value>
 constexpr std::string_view SignatureOf() {
     return __PRETTY_FUNCTION__;
 }
+// No static_cast: an enumeration without a fixed type needn't have the number among its values.
+template <class E>
+constexpr E ToEnumeration(int number) {
+    return std::bit_cast<E>(static_cast<std::underlying_type_t<E>>(number));
+}
 template <class E, int... Values>
 std::string_view SignatureOf(E value, std::integer_sequence<int, Values...>) {
     std::string_view signature;
-    (void)((value == static_cast<E>(Values) && (signature = SignatureOf<static_cast<E>(Values)>(), true)) || ...);
+    (void)((value == ToEnumeration<E>(Values) && (signature = SignatureOf<ToEnumeration<E>(Values)>(), true)) || ...);
     return signature;
 }
 inline constexpr int NamedEnumerators = 16;  // those from 0 on; others are written without a name

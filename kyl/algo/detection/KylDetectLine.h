@@ -18,6 +18,7 @@
 // released or if it couldn't be made.
 #pragma once
 
+#include <climits>
 #include <cstdint>
 #include <memory>
 #include <optional>
