@@ -1,6 +1,7 @@
 // An image file that colours a mesh. The image itself is never read here: a texture knows where its file is.
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 
 #include "kyl/Fwd.h"
@@ -23,6 +24,11 @@ public:
     virtual ~KylTexture() = default;
     virtual KylTexture* GetCopy() const = 0;                 // new, and the caller's
     virtual bool operator==(const KylTexture& other) const;  // the same kind, paths and size
+    // Two of one class: b == a, which C++20 tries too, would be as good a match as a == b.
+    template <std::derived_from<KylTexture> T>
+    friend bool operator==(const T& a, const T& b) {
+        return a.operator==(b);
+    }
     virtual TextureType GetTextureType() const = 0;
 
     // As blocks of a native file, and without the block around them. 0 when all went well; exceptions otherwise. No

@@ -92,8 +92,7 @@ void GCloudAttributeSet<T>::Transform(const Math::Algebra::Matrix3x4& matrix) {
 template <class T>
 bool GCloudAttributeSet<T>::IsEqual(const GCloudAttributeSetBase& other) const {
     const auto* const set = dynamic_cast<const GCloudAttributeSet*>(&other);
-    return set && std::equal(m_Table.begin(), m_Table.end(), set->m_Table.begin(), set->m_Table.end(),
-                             [](const T& a, const T& b) { return a.operator==(b); });
+    return set && std::equal(m_Table.begin(), m_Table.end(), set->m_Table.begin(), set->m_Table.end());
 }
 
 template <class T>

@@ -8,6 +8,7 @@
 // cloud, and world coordinates.
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <limits>
 #include <string>
@@ -39,6 +40,11 @@ public:
     virtual const std::string& GetName() const { return Name; }
     virtual std::uint64_t GetId() const { return Id; }
     virtual bool operator==(const RangeAttribute& other) const { return HasSameRangeAndScanner(other); }
+    // Two of one kind: b == a, which C++20 tries too, would be as good a match as a == b.
+    template <std::derived_from<RangeAttribute> T>
+    friend bool operator==(const T& a, const T& b) {
+        return a.operator==(b);
+    }
     // They give a BinCode. A stream that ends early throws Exception::PrematureEOF.
     virtual int SaveInExternalFile(IO::ReadWrite& stream) const = 0;
     virtual int LoadFromExternalFile(IO::ReadWrite& stream) = 0;

@@ -35,6 +35,7 @@ public:
     FCircle(const FCircle& other) = default;
     FCircle& operator=(const FCircle& other) = default;
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     void Init(const GPointDouble& center, const GVector3& normal, double radius);
     // Through the points; what is given by pointer is kept. One point will do with a centre and a normal, and two, as a

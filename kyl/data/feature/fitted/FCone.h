@@ -33,6 +33,7 @@ public:
     FCone(const FCone& other) = default;
     FCone& operator=(const FCone& other) = default;
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     // The base radius is never below the square of the absolute accuracy, the top radius never below 0.
     void Init(const GPointDouble& point, const GVector3& axis, double baseRadius, double topRadius, double length);

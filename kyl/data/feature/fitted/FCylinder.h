@@ -23,6 +23,7 @@ public:
     FCylinder(const FCylinder& other) = default;
     FCylinder& operator=(const FCylinder& other) = default;
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     void Init(const GPointDouble& center, const GVector3& axis, const double& radius, const double& length);
     // Through the points; what is given by pointer is kept. Three points give the circle at half the length, which is

@@ -22,6 +22,7 @@ public:
     FLine(const FLine& other) = default;
     FLine& operator=(const FLine& other) = default;
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     void Init(GPointDouble start, GPointDouble end);
     // With these two, Length is never below the square of the absolute accuracy.

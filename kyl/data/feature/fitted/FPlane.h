@@ -30,6 +30,7 @@ public:
     FPlane(const FPlane& other) = default;
     FPlane& operator=(const FPlane& other) = default;
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     void Init(const GPointDouble& center, const GVector3& normal);
     void Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, const double& length,

@@ -26,6 +26,7 @@ public:
     FRegularPolygon(const FRegularPolygon& other) = default;
     FRegularPolygon& operator=(const FRegularPolygon& other) = default;
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     void Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, std::uint64_t sideCount,
               double size);

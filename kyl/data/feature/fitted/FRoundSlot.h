@@ -26,6 +26,7 @@ public:
     FRoundSlot& operator=(const FRoundSlot& other) = default;
     FRoundSlot& operator=(FRoundSlot&& other) { return *this = other; }
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     // A slot that isn't longer than wide is turned by a quarter, so that Length is the larger size.
     void Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length, double width);

@@ -32,6 +32,7 @@ public:
     FSphere& operator=(const FSphere& other) = default;
     FSphere& operator=(FSphere&& other) { return *this = other; }
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     void Init(const GPointDouble& center, const double& radius);
     // Through the points; what is given by pointer is kept. Two points are a diameter, and points in one plane lie on

@@ -30,6 +30,7 @@ public:
     FSquareSlot& operator=(const FSquareSlot& other) = default;
     FSquareSlot& operator=(FSquareSlot&& other) { return *this = other; }
     GFeature& operator=(const GFeature& other) override { return AssignIfSameClass(*this, other); }
+    using GFeature::operator=;
 
     void Init(const GPointDouble& center, const GVector3& normal, const GVector3& xDir, double length, double width);
     // From the ends of one side and a point of the opposite one, or fitted to more points; unless everything is given
