@@ -6,7 +6,6 @@ find_package(fmt REQUIRED)
 find_package(spdlog REQUIRED)
 find_package(jsoncpp REQUIRED)
 find_package(TinyGLTF REQUIRED)
-find_package(libcuckoo REQUIRED)
 find_library(KYL_MBEDCRYPTO mbedcrypto REQUIRED)  # comes without a package of its own
 
 # System headers only: the project's own would stand there with their absolute path, and a second
@@ -31,8 +30,7 @@ function(kyl_add_library)
   target_link_libraries(KylGeometry PRIVATE
     $<BUILD_INTERFACE:kyl_settings> $<BUILD_INTERFACE:TBB::tbb> $<BUILD_INTERFACE:Eigen3::Eigen>
     $<BUILD_INTERFACE:fmt::fmt> $<BUILD_INTERFACE:spdlog::spdlog> $<BUILD_INTERFACE:JsonCpp::JsonCpp>
-    $<BUILD_INTERFACE:TinyGLTF::TinyGLTF> $<BUILD_INTERFACE:libcuckoo::libcuckoo>
-    $<BUILD_INTERFACE:${KYL_MBEDCRYPTO}>)
+    $<BUILD_INTERFACE:TinyGLTF::TinyGLTF> $<BUILD_INTERFACE:${KYL_MBEDCRYPTO}>)
   target_link_options(KylGeometry PRIVATE -Wl,--no-undefined)
 
   # Written into files. SOURCE_DATE_EPOCH in the environment fixes the date.

@@ -1,26 +1,25 @@
-// All cores put their points into one concurrent hash map, which holds the best point so far of each voxel. "Better" is
-// a total order, so it doesn't matter who comes first. The winners then become the cloud's tables of bits.
+// Points are sorted by their voxels, and the best one of each becomes a bit in the cloud's new tables. "Better" is a
+// total order, so it doesn't matter who comes first.
 //
-// Most points lose. A cache in front of the map tells them so without a lock, which is where the time would go.
+// Most points lose. A cache tells them so before, which leaves few to sort.
 #include "kyl/algo/filter/CloudVoxelize.h"
 
-#include <libcuckoo/cuckoohash_map.hh>
+#include <oneapi/tbb/parallel_sort.h>
 
 #include <algorithm>
 #include <atomic>
 #include <bit>
 #include <cmath>
-#include <optional>
 #include <tuple>
-#include <unordered_map>
 #include <vector>
 
 #include "kyl/data/cloud/ScopeOctreeRegen.h"
 #include "kyl/data/cloud/split/PointMarks_internal.h"
 #include "kyl/data/cloud/storage/GCloudData.h"
 #include "kyl/data/primitive/GBBox.h"
+#include "kyl/data/primitive/PointInfo.h"
 #include "kyl/foundation/Algorithm.h"
-#include "kyl/platform/LargePages.h"
+#include "kyl/platform/LargeArray.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/platform/ScatterBits_internal.h"
 #include "kyl/platform/Scope.h"
@@ -67,10 +66,13 @@ private:
 
 class CloudVoxelize_internal {
 public:
-    using BitTables = std::unordered_map<const GCloudSubset*, QuickTableOfBit>;
-
-    CloudVoxelize_internal(double side, const GBBox& box, std::size_t pointCount)
-        : m_Side(side), m_Reciprocal(1.0 / side), m_Origin(box.GetLowerPt()), m_Nearest(pointCount) {
+    CloudVoxelize_internal(double side, const GBBox& box, const GCloud& cloud)
+        : m_Cloud(cloud),
+          m_Side(side),
+          m_Reciprocal(1.0 / side),
+          m_Origin(box.GetLowerPt()),
+          m_Nearest(cloud.GetNumber()),
+          m_Items(cloud.GetNumber()) {
         // One more than fits: points on the upper faces may begin a layer of their own.
         for (std::size_t a = 0; a < 3; ++a)
             m_Layers[a] = std::max(std::ceil(box.GetDiagonal()[a] * m_Reciprocal), 1.0) + 1.0;
@@ -78,83 +80,70 @@ public:
 
     bool HasKeyForEachVoxel() const { return m_Layers.x * m_Layers.y * m_Layers.z < 0x1p63; }
 
-    // Growing the map stalls all threads, and takes ten times as long as filling it. So the voxels are estimated first,
-    // by linear counting: each switches on one of m bits, and v voxels leave the share exp(-v / m) of them off.
-    void ReserveFor(const GCloud& cloud, Thermometer* progress) {
-        QuickTableOfBit seen(std::bit_ceil(cloud.GetNumber() + 1));
-        const auto see = [&](std::size_t, const GPointDouble& p) {
-            if (const auto voxel = VoxelOf(p)) seen.SwitchOnShared(voxel->Key & (seen.size() - 1));
-        };
-        ParallelForEachPoint(cloud, progress, see, Component::Coordinate());
-        const auto bits = double(seen.size());
-        const double voxels = -bits * std::log1p(-double(seen.GetNumberOnBits()) / bits);
-        m_Voxels.reserve(std::size_t(1.25 * voxels));  // a map that is nearly full is slow too
-    }
-
-    // Whether the point is the best one of its voxel so far. For several threads at once.
-    bool InsertPoint(const GPointDouble& p, const GCloudSubset* subset, std::uint64_t position) {
-        const auto voxel = VoxelOf(p);
-        if (!voxel) return false;
-        const MapOctreeItem item{(voxel->Centre - p).SquareLength(), subset, position};
-        if (!m_Nearest.MayWin(voxel->Key, item.SquareDistance * m_Reciprocal * m_Reciprocal)) return false;
-        bool isBest = true;
-        const auto compete = [&](MapOctreeItem& best) {
-            isBest = item.IsBetterThan(best);
-            if (isBest) best = item;
-        };
-        m_Voxels.upsert(voxel->Key, compete, item);
-        return isBest;
-    }
-
-    // The winners, for the subsets that have some.
-    BitTables GetBitTables(Thermometer* progress) {
-        BitTables tables;
-        General::ThermProgress steps(progress, double(m_Voxels.size()));
-        for (const auto& [key, item] : m_Voxels.lock_table()) {
-            tables.try_emplace(item.Subset, item.Subset->GetTotalNumber()).first->second.SetBit(item.Position, true);
-            steps.Progress(1.0, ProgressMode::Increment);
+    // Several threads may call it together.
+    void InsertPoints(std::size_t first, std::size_t last) {
+        std::vector<VoxelItem> items;
+        for (const auto& [p, point] :
+             Data::Cloud::CloudRange(m_Cloud, first, last, Component::Coordinate(), Component::CloudPointInfo())) {
+            const GVector3 t = (p - m_Origin) * m_Reciprocal;
+            const auto isInside = [&](std::size_t a) { return t[a] >= 0.0 && t[a] < m_Layers[a]; };
+            if (!isInside(0) || !isInside(1) || !isInside(2)) continue;
+            const auto i = std::int64_t(t.x), j = std::int64_t(t.y), k = std::int64_t(t.z);
+            // The cache knows voxels by their lowest bits, in which those of a regular grid would be alike.
+            const std::uint64_t voxel =
+                ScatterBits(std::uint64_t(i + std::int64_t(m_Layers.x) * (j + std::int64_t(m_Layers.y) * k)));
+            const GPointDouble centre = m_Origin + GVector3(double(i) + 0.5, double(j) + 0.5, double(k) + 0.5) * m_Side;
+            const double square = (centre - p).SquareLength();
+            if (m_Nearest.MayWin(voxel, square * m_Reciprocal * m_Reciprocal))
+                items.push_back({voxel, square, {point.Subset->GetIndexInCloud(), point.Index}});
         }
+        std::ranges::copy(items, m_Items.begin() + std::ptrdiff_t(m_ItemCount.fetch_add(items.size())));
+    }
+
+    // The winners, for each subset.
+    std::vector<QuickTableOfBit> GetBitTables(Thermometer* progress) {
+        m_Items.resize(m_ItemCount);
+        oneapi::tbb::parallel_sort(m_Items.begin(), m_Items.end(),
+                                   [](const VoxelItem& a, const VoxelItem& b) { return a.Voxel < b.Voxel; });
+        std::vector<QuickTableOfBit> tables;
+        for (const GCloudSubset* const subset : m_Cloud.GetSubsets()) tables.emplace_back(subset->GetTotalNumber());
+        const auto judgeVoxel = [&](std::size_t i) {
+            const std::uint64_t voxel = m_Items[i].Voxel;
+            if (i > 0 && m_Items[i - 1].Voxel == voxel) return;
+            const VoxelItem* best = &m_Items[i];
+            while (++i < m_Items.size() && m_Items[i].Voxel == voxel)
+                if (IsBetter(m_Items[i], *best)) best = &m_Items[i];
+            tables[best->Point.Subset].SwitchOnShared(best->Point.Position);
+        };
+        Multithread::TBBHelper::ParallelForEach(Multithread::Indices(m_Items), judgeVoxel, progress);
         return tables;
     }
 
 private:
-    struct MapOctreeItem {
-        double SquareDistance;  // from the centre of the voxel
-        const GCloudSubset* Subset;
-        std::uint64_t Position;
-
-        bool IsBetterThan(const MapOctreeItem& other) const {
-            if (SquareDistance != other.SquareDistance) return SquareDistance < other.SquareDistance;
-            return GetTieBreak() < other.GetTieBreak();
-        }
-        std::tuple<double, double, double, std::uint32_t, std::uint64_t> GetTieBreak() const {
-            const GPointDouble p = Subset->GetMatrix() * GPointDouble(Subset->GetData().GetPoints()[Position]);
-            return {p.x, p.y, p.z, Subset->GetIndexInCloud(), Position};
-        }
+    struct VoxelItem {
+        std::uint64_t Voxel;
+        double SquareDistance;  // from its centre
+        Data::Cloud::GCloudPointRef Point;
     };
 
-    struct Voxel {
-        std::uint64_t Key = 0;
-        GPointDouble Centre;
-    };
-
-    // None outside the grid.
-    std::optional<Voxel> VoxelOf(const GPointDouble& p) const {
-        const GVector3 t = (p - m_Origin) * m_Reciprocal;
-        const auto isInside = [&](std::size_t a) { return t[a] >= 0.0 && t[a] < m_Layers[a]; };
-        if (!isInside(0) || !isInside(1) || !isInside(2)) return std::nullopt;
-        const auto i = std::int64_t(t.x), j = std::int64_t(t.y), k = std::int64_t(t.z);
-        // The map takes keys for their own hashes, and gives up on those of a regular grid, which crowd into few
-        // buckets.
-        return Voxel{ScatterBits(std::uint64_t(i + std::int64_t(m_Layers.x) * (j + std::int64_t(m_Layers.y) * k))),
-                     m_Origin + GVector3(double(i) + 0.5, double(j) + 0.5, double(k) + 0.5) * m_Side};
+    bool IsBetter(const VoxelItem& a, const VoxelItem& b) const {
+        if (a.SquareDistance != b.SquareDistance) return a.SquareDistance < b.SquareDistance;
+        return GetTieBreak(a.Point) < GetTieBreak(b.Point);
+    }
+    std::tuple<double, double, double, std::uint32_t, std::uint32_t> GetTieBreak(
+        const Data::Cloud::GCloudPointRef& point) const {
+        const GCloudSubset& subset = *m_Cloud.GetSubsets()[point.Subset];
+        const GPointDouble p = subset.GetMatrix() * GPointDouble(subset.GetData().GetPoints()[point.Position]);
+        return {p.x, p.y, p.z, point.Subset, point.Position};
     }
 
+    const GCloud& m_Cloud;
     double m_Side, m_Reciprocal;
     GPointDouble m_Origin;
     GVector3 m_Layers;  // whole numbers, along each axis
     NearestSoFar m_Nearest;
-    libcuckoo::cuckoohash_map<std::uint64_t, MapOctreeItem> m_Voxels;
+    LargeArray<VoxelItem> m_Items;  // in any order, and as many as are counted
+    std::atomic<std::size_t> m_ItemCount = 0;
 };
 
 }  // namespace
@@ -180,23 +169,19 @@ ExitCode Run(const CloudVoxelize::Input& iParam, GCloud& cloud) {
     if (!(iParam.SamplingValue > 0.0)) return ExitCode::InvalidSamplingValue;
     const GBBox box = MeasureBox(cloud);
     if (box.GetDiagonalLength() <= Math::Utility::EPSIL_DBLE) return ExitCode::InvalidBoundingBox;
-    Details::CloudVoxelize_internal voxels(iParam.SamplingValue, box, cloud.GetNumber());
+    Details::CloudVoxelize_internal voxels(iParam.SamplingValue, box, cloud);
     if (!voxels.HasKeyForEachVoxel()) return ExitCode::InvalidSamplingValue;
 
     cloud.AutoCompacts = false;
     const ScopeBase compactsAgain([&] { cloud.AutoCompactReset(); });
-    ProgressStages progress(iParam.ProgressBar, {1, 3, 1});
-    voxels.ReserveFor(cloud, progress.Next());
-    const auto insert = [&](std::size_t, const auto& read) {
-        const auto& [p, point] = read;
-        voxels.InsertPoint(p, point.Subset, point.Index);
-    };
-    ParallelForEachPoint(cloud, progress.Next(), insert, Component::Coordinate(), Component::CloudPointInfo());
-    auto winners = voxels.GetBitTables(progress.Next());
+    ProgressStages progress(iParam.ProgressBar, {1, 1});
+    Multithread::TBBHelper::ParallelForRange(
+        Multithread::Indices(0, cloud.GetNumber(), Data::Cloud::PointsPerChunk),
+        [&](const auto& chunk) { voxels.InsertPoints(*chunk.begin(), *chunk.end()); }, progress.Next());
+    const auto winners = voxels.GetBitTables(progress.Next());
 
     const Data::Cloud::ScopeOctreeRegen scope(cloud);
-    for (GCloudSubset* const subset : cloud.GetSubsets())
-        subset->ApplyBitTable(winners.try_emplace(subset, subset->GetTotalNumber()).first->second);
+    for (GCloudSubset* const subset : cloud.GetSubsets()) subset->ApplyBitTable(winners[subset->GetIndexInCloud()]);
     return ExitCode::Success;
 }
 
