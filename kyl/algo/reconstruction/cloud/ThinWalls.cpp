@@ -184,7 +184,8 @@ Wall FindWall(const Points& around, const Kind& kind) {
     if (!found.allFinite()) return {};
 
     wall.Thickness = found[Wall::TermCount];
-    wall.Noise = (heights - terms.transpose() * found).norm() / std::sqrt(double(count - unknownCount));
+    const auto errors = (heights - terms.transpose() * found).eval();
+    wall.Noise = errors.norm() / std::sqrt(double(count - unknownCount));
     wall.Middle = found.head<Wall::TermCount>();
     wall.Middle[0] += wall.Thickness / 2.0;
     const double curvature =

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <iterator>
 #include <ranges>
 #include <tuple>
 
@@ -102,7 +103,7 @@ void RegionGrowing::QuickMerge(std::uint32_t smallCount) {
             if (!largest || neighbour->Triangles.size() > largest->Triangles.size()) largest = &Regions[neighbour->Id];
         }
         if (!largest || isEmpty(*largest)) continue;
-        largest->Triangles.insert(largest->Triangles.end(), region.Triangles.begin(), region.Triangles.end());
+        std::ranges::copy(region.Triangles, std::back_inserter(largest->Triangles));
         region.Triangles.clear();
     }
     if (std::ranges::any_of(Regions, isEmpty)) RemoveRegions(isEmpty);

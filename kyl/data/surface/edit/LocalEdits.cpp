@@ -468,10 +468,10 @@ void MoveTextureCorners(std::span<Triangle* const> around, const MeshVertex& v, 
 
 void SlideVertex(const GPolyhedron& mesh, std::span<Triangle* const> around, MeshVertex& v, const GPointDouble& place) {
     if (!around.empty()) {
-        const Triangle& under = NearestTriangle(around, {}, -1, place);
-        const std::array<double, 3> weights = WeightsAt(under, place);
+        const Triangle* const under = &NearestTriangle(around, {}, -1, place);
+        const std::array<double, 3> weights = WeightsAt(*under, place);
         MoveTextureCorners(around, v, nullptr, place);
-        CarryIntoTriangle(v, mesh, under, weights);
+        CarryIntoTriangle(v, mesh, *under, weights);
     }
     v.Position = place;
 }

@@ -200,7 +200,8 @@ int GPolyhedron::GetVisiblePart_Private(const GPolyhedron* mesh, const std::vect
     if (!view || !GPointDouble(view[0], view[1], view[2]).IsValid()) return Visibility::UnfitInput;
     if (kind == ViewKind::Parallel && !GVector3(view[0], view[1], view[2]).IsValid()) return Visibility::UnfitInput;
     try {
-        std::vector<const GPolyhedron*> meshes(mesh ? 1 : 0, mesh);
+        std::vector<const GPolyhedron*> meshes;
+        if (mesh) meshes.push_back(mesh);
         if (occluders) meshes.insert(meshes.end(), occluders->begin(), occluders->end());
         const KylVisiblePoint viewer(meshes, planes, view, kind);
         const auto ownVertices = Candidates(visibleVertices, vertices, mesh ? &mesh->Vertices : nullptr);

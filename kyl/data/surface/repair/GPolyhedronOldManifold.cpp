@@ -96,9 +96,9 @@ bool CanCloseBorderFans(const MeshVertex& v, const std::vector<Triangle*>& aroun
     std::vector<GPointDouble> entering, leaving;
     std::vector<Corners> triangles;
     for (const Triangle* const t : around) {
-        if (WalkFan(t, &v, [](Triangle&, int) {}) == TriangleFanCursor::State::Inside) return false;  // a closed one
         const int corner = t->FindVertexIndex(&v);
         assert(corner >= 0);
+        if (WalkFan(t, &v, [](Triangle&, int) {}) == TriangleFanCursor::State::Inside) return false;  // a closed one
         if (!t->Neighbor[PreviousCorner(corner)]) entering.push_back(t->Corner(PreviousCorner(corner)));
         if (!t->Neighbor[corner]) leaving.push_back(t->Corner(NextCorner(corner)));
         triangles.push_back({t->Corner(0), t->Corner(1), t->Corner(2)});
