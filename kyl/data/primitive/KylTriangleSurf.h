@@ -42,7 +42,8 @@ public:
         };
     };
     // The nearest point of the surface to p, with its normal and weights (both may be null). "inside" keeps it within
-    // the triangle, up to 1e-8. Gives a ProjectionResult.
+    // the triangle, up to 1e-8. Far from a strongly bent surface, several places may each be nearer than all around
+    // them: then it is one of these. Gives a ProjectionResult.
     short ProjPtTriSurf(const Math::Algebra::GPointDouble& p, Math::Algebra::GPointDouble& out,
                         Math::Algebra::GVector3* normal, double* bary, bool inside) const;
 

@@ -29,7 +29,8 @@ struct ExtractLineAutomatic {
         // distance between these, or lines are missed.
         double Radius = 0.0;
         // The length of the steps of the tracing; without one, the radius. Less than the distance to the next line, and
-        // in bends as for ExtractLineSection.
+        // in bends as for ExtractLineSection. At its ends, a line may lack up to 1.25 of them, or get these pieces as
+        // lines of their own: so steps beyond four times the radius are too long.
         std::optional<double> SectionRadius = {};
         // By which a segment may drift from its points over its length, seen from above. Lines that curve sideways want
         // more than straight ones: 1 m where a cable of 50 m does so by as much.

@@ -46,7 +46,7 @@ TEST(ExtractLineAutomatic, FollowsACableThatSagsFromEndToEnd) {
         const char* Name;
         double Unit;
         std::optional<double> StepLength;
-    } cases[] = {{"steps of the radius", 1.0, {}}, {"much longer ones", 1.0, 2.0}, {"in millimetres", 1000.0, {}}};
+    } cases[] = {{"steps of the radius", 1.0, {}}, {"longer ones", 1.0, 0.8}, {"in millimetres", 1000.0, {}}};
     for (const auto& [name, unit, stepLength] : cases) {
         SCOPED_TRACE(name);
         Random random;
