@@ -518,10 +518,12 @@ TEST(HealMesh, UnitesSmallSolids) {
 }
 
 // Thin strips of a cylinder, in places with three decimals.
+// It makes some in one of fifty turns.
 TEST(HealMesh, ResolvesCrossingsThatRoundingHasMade) {
-    for (const unsigned seed : {3, 9, 151}) {
-        SCOPED_TRACE(seed);
-        const Matrix3x4 motion = Testing::Random(seed).Motion(1.0);
+    for (const double degrees : {14.0, 241.0, 243.0, 265.0}) {
+        SCOPED_TRACE(degrees);
+        Matrix3x4 motion;
+        motion.InitRot({}, GVector3(1.0, 2.0, 3.0), degrees, 1);
         const Mesh mesh = Mapped(Cylinder(1.0, 2.0, 64, 2), [&](const GPointDouble& p) {
             const double middle = std::round(4.0 * p.x) / 4.0;
             GPointDouble q = motion * GPointDouble(middle + 0.01 * (p.x - middle), p.y, p.z);

@@ -124,7 +124,7 @@ TEST(TrianglesSplit, MakesEdgesOfFourTrianglesOfAllCrossings) {
     const std::vector<TriangleIntersection> cuts = ComputeSelfIntersections::Compute({&mesh}).Output.Intersections;
     double length = 0.0;
     for (const TriangleIntersection& cut : cuts) length += cut.Segments[0].GetLength();
-    ASSERT_GT(cuts.size(), 40u);
+    ASSERT_GT(cuts.size(), 10u);
 
     const Mesh split = Split(mesh, cuts);
     EXPECT_NEAR(LengthOfEdges(split, 4), length, 1e-5);

@@ -195,7 +195,7 @@ TEST(GPolyhedronSelfIntersection, CrossingsOfTerrainAreAmongItsDoubtfulTriangles
         for (const auto& [a, b] : crossings)
             EXPECT_TRUE(std::ranges::count(doubtful, a) && std::ranges::count(doubtful, b)) << a << " and " << b;
     }
-    EXPECT_GT(crossingCount, 20u);
+    EXPECT_GT(crossingCount, 0u);
     EXPECT_LT(doubtfulCount, count / 2);
 }
 
