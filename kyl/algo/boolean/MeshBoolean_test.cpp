@@ -102,6 +102,38 @@ TEST(MeshBoolean, CutsInCommonPlanesKeepTheirCorners) {
     }
 }
 
+// Corners are rounded, so that only some of the common planes are exact.
+TEST(MeshBoolean, CutsOfSlantingBoxesByTheirPiecesKeepAllFaces) {
+    Random random(11);
+    for (int trial = 0; trial < 30; ++trial) {
+        SCOPED_TRACE(trial);
+        const GVector3 slant(random.Number(-1.0, 1.0), random.Number(-1.0, 1.0), 0.0);
+        const Matrix3x4 motion = random.Motion(10.0);
+        const auto place = [&](const GPointDouble& p) { return motion * (p + p.z * slant); };
+        GVector3 size, sizeOfPiece;
+        GPointDouble low;  // at 0 along x, so that the two meet
+        for (int k = 0; k < 3; ++k) {
+            size[k] = 2.0 + double(random.Index(3));
+            sizeOfPiece[k] = 1.0 + double(random.Index(std::size_t(size[k])));
+            if (k > 0) low[k] = double(random.Index(std::size_t(size[k] - sizeOfPiece[k]) + 1));
+        }
+        const Mesh whole(Shapes::Mapped(Shapes::Box(size), place));
+        const Mesh piece(Shapes::Mapped(Shapes::Box(sizeOfPiece, 1, low), place));
+        double common = 0.0;
+        for (int k = 0; k < 3; ++k) {
+            GVector3 u, v;
+            u[(k + 1) % 3] = sizeOfPiece[(k + 1) % 3];
+            v[(k + 2) % 3] = sizeOfPiece[(k + 2) % 3];
+            const double area = Cross(u + u.z * slant, v + v.z * slant).Length();
+            common += (low[k] == 0.0) * area + (low[k] + sizeOfPiece[k] == size[k]) * area;
+        }
+        EXPECT_NEAR(AreaOf<MeshCutIn>(whole, piece), common, 1e-9);
+        EXPECT_NEAR(AreaOf<MeshCutOut>(whole, piece), whole.ComputeSurface(), 1e-9);
+        EXPECT_NEAR(AreaOf<MeshCutIn>(piece, whole), piece.ComputeSurface(), 1e-9);
+        EXPECT_NEAR(AreaOf<MeshCutOut>(piece, whole), common, 1e-9);
+    }
+}
+
 // Two boxes touch in an edge, on which the other solid has corners.
 TEST(MeshBoolean, TheSurfaceOfASolidThatTouchesItselfIsCut) {
     const GPolyhedron pair =

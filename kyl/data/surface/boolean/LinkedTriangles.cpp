@@ -110,7 +110,7 @@ private:
 
     bool MayJoin(std::uint32_t h) const {
         const std::uint8_t start = S.Ranks[S.Corners[h]], end = S.Ranks[S.EndOf(h)];
-        return start != end || start == LinkedTriangles::New || S.Corners[h] == S.EndOf(h);
+        return start != end || start == LinkedTriangles::New || S.Places[S.Corners[h]] == S.Places[S.EndOf(h)];
     }
 
     GVector3 Along(std::uint32_t h) const { return S.Places[S.EndOf(h)] - S.Places[S.Corners[h]]; }

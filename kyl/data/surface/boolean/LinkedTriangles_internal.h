@@ -19,7 +19,7 @@ struct LinkedTriangles {
     enum Rank : std::uint8_t { Former, New };  // of two places that are joined, the one of the lower rank stays
 
     std::vector<GPointDouble> Places;
-    std::vector<std::uint8_t> Ranks;     // for each place. Only places of different ranks are joined, unless new
+    std::vector<std::uint8_t> Ranks;     // for each place. Places of one rank are joined only if new or equal
     std::vector<std::uint32_t> Corners;  // for each half-edge, the place at which it starts. None: removed
     std::vector<std::uint32_t> Twins;
     std::uint32_t FirstCut = 0;            // of the triangles. From there on they were made at the cut
