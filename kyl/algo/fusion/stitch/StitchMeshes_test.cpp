@@ -606,7 +606,7 @@ TEST(StitchMeshes, LidsAndSidesOfABoxClose) {
     for (const double turn : {0.0, 0.001, 0.7}) {
         for (const int bits : {0, 8}) {
             SCOPED_TRACE(std::to_string(turn) + " " + std::to_string(bits));
-            Random random(3);
+            Random random(1);
             const auto before = [&](double x) {
                 return std::clamp(x, random.Number(0.0, gap), side - random.Number(0.0, gap));
             };
@@ -619,7 +619,7 @@ TEST(StitchMeshes, LidsAndSidesOfABoxClose) {
                                           [&](const GPointDouble&p) { return turned(before(p.x), before(p.y), p.z); }),
                        sides = Shapes::Mapped(Shapes::Without(box, isLid),
                                               [&](const GPointDouble&p) { return turned(p.x, p.y, before(p.z)); });
-            ExpectSolid(Stitched(lids, sides, Options(bits, 2.0 * gap)));
+            ExpectSolid(Stitched(lids.Clone(), sides.Clone(), Options(bits, 2.0 * gap)));
             ExpectSolid(Stitched(sides, lids, Options(bits, 2.0 * gap)));
         }
     }

@@ -315,9 +315,15 @@ std::vector<std::uint32_t> iS3_Stitch::ReplaceAround(const std::vector<std::uint
         if (!Fill(m_BaseMesh, hole))
             hole.ForEachCell([&](const auto& cell) { open.push_back(cell.BorderVertex->TableIndex); });
     }
-    std::vector<Triangle*> overHoles;  // that both meshes had
-    for (const std::uint32_t i : FindNewToBoth(mesh, &HarmJudge::FindAdded))
-        if (i >= first) overHoles.push_back(mesh.Triangles[i]);
+    // What lies off both meshes is a patch over a hole that both had, but for single triangles: those span sharp edges.
+    const std::vector<std::uint32_t> added = FindNewToBoth(mesh, &HarmJudge::FindAdded);
+    const auto isOff = [&](const Triangle* t) {
+        return t && t->TableIndex >= first && std::ranges::binary_search(added, t->TableIndex);
+    };
+    std::vector<Triangle*> overHoles;
+    for (const std::uint32_t i : added)
+        if (Triangle* const t = mesh.Triangles[i]; isOff(t) && std::ranges::any_of(t->Neighbor, isOff))
+            overHoles.push_back(t);
     mesh.RemoveTriFromPoly(overHoles);
     mesh.UpdateTriUsing();
     return open;
