@@ -177,7 +177,8 @@ std::size_t SurePatches::FindFan(std::uint32_t v, double maxSquaredLength) {
     return IsEven(v, {rim.data(), leaves.size()}, maxSquaredLength) ? leaves.size() : 0;
 }
 
-// Whether the triangles between a vertex and its rim are fairly flat and equal, and were seen from the same side.
+// Whether the triangles between a vertex and its rim are fairly flat and equal, and were seen from the same side, as
+// far as the rays tell.
 bool SurePatches::IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, double maxSquaredLength) const {
     struct Shape {
         GVector3 Normal;
@@ -206,10 +207,12 @@ bool SurePatches::IsEven(std::uint32_t v, std::span<const std::uint32_t> rim, do
         return cosine > LeastQuality && cosine * meanRadius > LeastQuality * shape.Radius;
     };
     if (!std::ranges::all_of(shapes, fits)) return false;
-    if (!centre.IsScanningDirectionSet()) return true;
+    if (!KnowsFront(centre, normal)) return true;
     const double side = Dot(centre.GetCompressedNormal(), normal);
-    return std::ranges::all_of(
-        rim, [&](std::uint32_t w) { return side * Dot(m_Volume.Vertices[w]->GetCompressedNormal(), normal) >= 0.0; });
+    return std::ranges::all_of(rim, [&](std::uint32_t i) {
+        const TetraVertex& w = *m_Volume.Vertices[i];
+        return !KnowsFront(w, normal) || side * Dot(w.GetCompressedNormal(), normal) >= 0.0;
+    });
 }
 
 // ---- Patches
