@@ -441,7 +441,9 @@ private:
     // Land between streets or canals isn't: it ends with the scan between low walls, or goes on across them.
     bool IsFreestanding(const Piece& piece) const {
         const bool isCutHall = piece.WallHeights >= LeastCutSharp * piece.Descents && HasWallsOf(LeastHallWall, piece);
-        return piece.Ditches <= MostDitches * piece.Walls && (piece.OpenEnds == 0.0 || isCutHall);
+        // Beside a low field the scan may end in a ditch. Beside a hall it does so in a lane, and halls stay halls.
+        const double clearWalls = piece.Walls - (HasWallsOf(LeastHallWall, piece) ? 0.0 : piece.Unclear);
+        return piece.Ditches <= MostDitches * clearWalls && (piece.OpenEnds == 0.0 || isCutHall);
     }
 
     const HeightRaster &m_Scanned, &m_Ground;
