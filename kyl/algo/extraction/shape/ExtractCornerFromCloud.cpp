@@ -1,4 +1,4 @@
-// The planar groups near the seed are ranked by their extent. The first one is chosen; each choice strikes out the
+// The planar groups near the seed are ranked by their points. The first one is chosen; each choice strikes out the
 // groups that don't stand to it as they should, and the first of the rest is the next.
 #include "kyl/algo/extraction/shape/ExtractCornerFromCloud.h"
 
@@ -60,20 +60,30 @@ void FitPlaneFrameAndSize(FPlane& plane, const std::vector<GPointDouble>& points
     plane.Width = std::max(extents[1], Math::Utility::s_AbsoluteAccuracySquare);
 }
 
+// Furniture may hide a face around its corner, but one that ends far from the seed belongs elsewhere.
+bool Reaches(const FPlane& plane, const GPointDouble& p) {
+    constexpr double Reach = 4.0;  // in the extent of its points; 2 would lose corners behind kitchen units
+    const GVector3 offset = p - plane.Center;
+    return std::abs(Dot(offset, plane.XDir)) <= Reach * plane.Length / 2.0 &&
+           std::abs(Dot(offset, plane.YDir)) <= Reach * plane.Width / 2.0;
+}
+
 void FilterPlanarGroups(Groups& groups, const Input& iParam) {
     std::erase_if(groups, [&](const PointIdsAndPlane& group) {
         return group.PointIds.size() <= iParam.MinimalNbOfPoints ||
                !(std::abs(FullDistanceFrom(group.Plane, iParam.SeedPoint)) < iParam.MaximalDistanceToSeed);
     });
+    for (auto& [ids, plane] : groups) FitPlaneFrameAndSize(plane, Helpers::GetPointsOf(iParam.Cloud, ids));
+    std::erase_if(groups, [&](const PointIdsAndPlane& group) { return !Reaches(group.Plane, iParam.SeedPoint); });
 }
 
-void RankPlanarGroups(Groups& groups, const PointCloud& cloud) {
-    for (auto& [ids, plane] : groups) FitPlaneFrameAndSize(plane, Helpers::GetPointsOf(cloud, ids));
-    std::ranges::stable_sort(groups, std::greater(), [](const auto& group) { return group.Plane.GetSurface(); });
+// By their extent, a few scattered points would come before a wall.
+void RankPlanarGroups(Groups& groups) {
+    std::ranges::stable_sort(groups, std::greater(), [](const auto& group) { return group.PointIds.size(); });
 }
 
 // A few points from all over the cloud, as with the slanted normals along edges, lie in one plane by chance, and would
-// outrank any face by their extent. They are both far fewer and far sparser than the fullest group.
+// pass for a third face beside an edge. They are both far fewer and far sparser than the fullest group.
 void DropScatteredGroups(Groups& groups) {
     assert(!groups.empty());
     constexpr double Negligible = 0.01;  // of the fullest group
@@ -173,7 +183,7 @@ Result<Output, ExitCode> Run(const Input& iParam) {
         Helpers::ExtractPlanarPointIds(iParam.Cloud, iParam.Tolerance, iParam.AngularTolerance, iParam.Progress);
     FilterPlanarGroups(groups, iParam);
     if (groups.empty()) return {{}, ExitCode::CornerNotFound};
-    RankPlanarGroups(groups, iParam.Cloud);
+    RankPlanarGroups(groups);
     DropScatteredGroups(groups);
 
     Output output;

@@ -4,9 +4,13 @@
 //     const auto [output, code] = ExtractCornerFromCloud::Compute(
 //         {.Cloud = room, .SeedPoint = picked, .Tolerance = 0.004, .MaximalDistanceToSeed = 0.1});
 //
-// The whole cloud is cut into planes (PlanarGroups.h), so for speed cut a large one down to the surroundings first. Of
-// the planes that pass near the seed, those with the largest extent are chosen; but no thin scatter of points, and no
-// third plane that runs along the line of the first two. A plane counts even if its points lie far from the seed.
+// The whole cloud is cut into planes (PlanarGroups.h). Of those that pass near the seed, the ones with the most points
+// are chosen; but no thin scatter of points, and no third plane that runs along the line of the first two. Furniture
+// may hide part of a face, so a plane counts as four times as long and wide as its points lie; but it must then reach
+// the seed.
+//
+// Cut a large cloud down to the surroundings first, for speed, and a noisy or furnished room to 1 or 2 m around the
+// corner: else planes of other things may be taken for its faces.
 #pragma once
 
 #include <cstdint>

@@ -48,28 +48,48 @@ TEST(ExtractCornerFromCloud, TwoFacesMeetInALine) {
     EXPECT_GT(output.Line->GetLength(), 3.9);
 }
 
-TEST(ExtractCornerFromCloud, NeitherAScatterNorAChamferMakesACorner) {
+struct FaceGrid {
+    GPointDouble corner;
+    GVector3 u, v;  // its sides
+    int steps;      // along each of them
+};
+
+PointCloud PointsWithNormalsOn(const std::vector<FaceGrid>& faces) {
     PointCloud cloud;
     std::vector<GVector3> normals;
-    const auto addFace = [&](const GPointDouble& corner, const GVector3& u, const GVector3& v, int steps) {
+    for (const auto& [corner, u, v, steps] : faces) {
         for (int i = 0; i <= steps; ++i) {
             for (int k = 0; k <= steps; ++k) {
                 cloud.AddPoint(corner + (u * i + v * k) / steps);
                 normals.push_back(Cross(u, v).Normalized());
             }
         }
-    };
-    addFace({0, 0.1, 0}, {2, 0, 0}, {0, 1, 0}, 40);
-    addFace({0, 0, 0.1}, {0, 0, 1}, {2, 0, 0}, 40);
-    addFace({0, 0, 0.1}, {0, 0.1, -0.1}, {2, 0.002, 0}, 40);
-    addFace({1.05, 0, 0}, {1, 3, 0}, {1, 0, 3}, 1);
+    }
     auto next = normals.begin();
     for (auto&& normal : Data::Cloud::CloudRange(cloud, Data::Cloud::Component::WriteNormal)) normal = *next++;
+    return cloud;
+}
 
+TEST(ExtractCornerFromCloud, NeitherAScatterNorAChamferNorAFarFaceMakesACorner) {
+    const PointCloud cloud = PointsWithNormalsOn({{{0, 0.1, 0}, {2, 0, 0}, {0, 1, 0}, 40},
+                                                  {{0, 0, 0.1}, {0, 0, 1}, {2, 0, 0}, 40},
+                                                  {{0, 0, 0.1}, {0, 0.1, -0.1}, {2, 0.002, 0}, 40},
+                                                  {{1.05, 0, 0}, {1, 3, 0}, {1, 0, 3}, 1},
+                                                  {{1.05, 8, 8}, {0, 1, 0}, {0, 0, 1}, 20}});
     const auto [output, code] = Extract::Compute({cloud, {1, 0.02, 0.02}, false, false, 0.001, 0.1});
     ASSERT_EQ(code, Code::Success);
     EXPECT_EQ(output.Planes.size(), 2u);
     ExpectNear(output.Corner, {1, 0, 0}, 1e-4);
+}
+
+TEST(ExtractCornerFromCloud, TheFacesOfABoxComeBeforeAWideScatter) {
+    const PointCloud cloud = PointsWithNormalsOn({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, 40},
+                                                  {{0, 0, 0}, {0, 1, 0}, {0, 0, 1}, 40},
+                                                  {{0, 0, 0}, {0, 0, 1}, {1, 0, 0}, 40},
+                                                  {{-5, -5, -5.95}, {10, 0, 6}, {0, 10, 6}, 4}});
+    const auto [output, code] = Extract::Compute({cloud, {0.02, 0.02, 0.02}, false, false, 0.001, 0.1});
+    ASSERT_EQ(code, Code::Success);
+    ExpectNear(output.Corner, {}, 1e-4);
 }
 
 TEST(ExtractCornerFromCloud, Refusals) {
