@@ -2,6 +2,8 @@
 //
 //     GLB::Save({meshes, "site.glb"});
 //     const auto [again, exitCode] = GLB::Load({"site.glb"});
+//
+// Coordinates are written as they are, while viewers take y for up: turn a model whose z points up before you save it.
 #pragma once
 
 #include <cstdint>
