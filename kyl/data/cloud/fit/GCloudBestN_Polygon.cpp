@@ -52,9 +52,10 @@ void RegularPolygon::Estimate(const Points& points, const Forced& forced, Genera
     Points outermost(n);
     std::vector<GVector3> normals(n);
     Polygon::computeSidesRefPointsAndNormals(points, polygon.axis, polygon.direction, outermost, normals);
-    if (!forced.Center) {  // level with the centroid
+    if (!forced.Center) {  // level with the centroid, and as far from all sides: each point tells only its side's place
         polygon.center = {};
-        for (const GPointDouble& p : outermost) polygon.center += PartAcross(GVector3(p), polygon.axis) / double(n);
+        for (std::size_t i = 0; i < n; ++i)
+            polygon.center += normals[i] * (2.0 / double(n) * Dot(GVector3(outermost[i]), normals[i]));
     }
     const auto acrossFlats = [&](std::size_t i) {
         return std::abs(Dot(outermost[i + n / 2] - outermost[i], normals[i]));
