@@ -294,7 +294,7 @@ TEST(Matrix3x3, RotationTimesScale) {
     const Matrix3x3 m = random.Matrix();
     Matrix3x3 ortho;
     m.ComputeGramSchmidtOrtho(ortho);
-    EXPECT_LT(Difference(ortho.TimesTranspose(ortho), Matrix3x3()), 1e-14);
+    EXPECT_LT(Difference(ortho.TimesTranspose(ortho), Matrix3x3()), 1e-12);  // columns nearly in a plane cost digits
     EXPECT_LT(Difference(ortho.Column(0), m.Column(0).Normalized()), 1e-15);
     EXPECT_GT(Dot(ortho.Column(1), m.Column(1)), 0.0);
 }

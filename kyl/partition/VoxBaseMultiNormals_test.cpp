@@ -192,7 +192,7 @@ TEST(VoxBaseMultiNormals, AreUnreliableWhereFewPointsLieInAHeap) {
     for (const double height : {0.0, 1.0}) {
         Random random(5);
         int unreliable = 0;
-        for (int turn = 0; turn < 50; ++turn) {
+        for (int turn = 0; turn < 500; ++turn) {
             GCloud cloud;
             for (int i = 0; i < 13; ++i) {
                 const double x = random.Number(0, 1), y = random.Number(0, 1);

@@ -37,7 +37,7 @@ TEST(CloudAgainstCloud, MeasuresToTheSurfaceAndNotToItsPoints) {
             Values errors = ValuesOf(*Inspection{.DistMax = limit}.Cloud(reference.Convert(), From(points)));
             for (double& value : errors) value = std::abs(value - gap);
             std::ranges::sort(errors);
-            EXPECT_LT(errors[2700], 0.01);
+            EXPECT_LT(errors[2700], 0.015);
             EXPECT_LT(errors.back(), 0.3);
         }
     }

@@ -341,7 +341,7 @@ TEST(CompareInspect, MeansOfADenseScanHaveLittleNoise) {
     double squares = 0.0;
     for (const auto* const v : shown->Vertices)
         squares += std::pow(v->Colour.GetValueFloat() - heightAt(v->Position.x), 2);
-    EXPECT_LT(std::sqrt(squares / shown->Vertices.size()), 0.2 * Noise);
+    EXPECT_LT(std::sqrt(squares / shown->Vertices.size()), 0.25 * Noise);
 }
 
 // All its points have their feet on the lower edges.

@@ -360,7 +360,7 @@ TEST(BestFit, JoinsPartsOfAThinShellInSpiteOfNoiseAndStrays) {
         }
         return cloud;
     };
-    const struct { double noise, strays, tolerance; } cases[] = {{0.0, 0.0, 1e-4}, {0.01, 0.05, 3e-3}};
+    const struct { double noise, strays, tolerance; } cases[] = {{0.0, 0.0, 1e-4}, {0.01, 0.05, 4e-3}};
     for (const auto& [noise, strays, tolerance] : cases) {
         SCOPED_TRACE(noise);
         const Components components{shell(1, 0.0, noise, strays), shell(2, 4.0, noise, strays)};

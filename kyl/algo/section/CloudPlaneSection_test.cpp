@@ -126,7 +126,7 @@ TEST(CloudPlaneSection, OfAFaceInThePlaneTheOutlineIsGiven) {
         ASSERT_EQ(lines.size(), 2u);
         for (const Multiline& line : lines) {
             const bool isHole = line.GetLength() < 10;
-            EXPECT_NEAR(line.GetLength(), isHole ? 2 * pi * Radius : 18, 1);
+            EXPECT_NEAR(line.GetLength(), isHole ? 2 * pi * Radius : 18, 2);  // it zigzags from point to point
             for (const GPointDouble& p : line) {
                 const double toSide = std::min({p.x, 5 - p.x, p.y, 4 - p.y});
                 ASSERT_NEAR(isHole ? (p - Hole).Length() - Radius : toSide, 0, 0.12);

@@ -51,7 +51,7 @@ TEST(VertexBase, NormalsComeBackFromEveryDirection) {
         VertexBase v;
         v.SetCompressedNormal({normal.x, normal.y, normal.z}, 2);  // not to be taken for bytes
         const GVector3 decoded = v.GetCompressedNormal();
-        ASSERT_LT(Distance(decoded, normal), 1e-3) << i;
+        ASSERT_LT(Distance(decoded, normal), 1.7e-3) << i;  // two components lose 0.0007 each, the third that of both
         ASSERT_NEAR(decoded.Length(), 1.0, 1e-12);
 
         const VertexAttrib word = v.GetAttrib();

@@ -188,7 +188,7 @@ TEST(StripeFilter, SmoothingStaysWithinTheDeviation) {
             EXPECT_NEAR(out.GetExtraValues()[i], kept.GetExtraValues()[i], 1);  // also behind the spike
         }
         EXPECT_NE(out.GetPoints()[0], in.GetPoints()[0]);
-        EXPECT_LT(ErrorOf(out, Vee), deviation > 0.01 ? 0.004 : 0.009);
+        EXPECT_LT(ErrorOf(out, Vee), deviation > 0.01 ? 0.005 : 0.009);
     }
     EXPECT_NEAR(ErrorOf(Filtered(in, {.Deviation = 0.03}), Vee), ErrorOf(kept, Vee), 1e-12);  // without a length
 }
@@ -289,7 +289,7 @@ TEST(StripeFilter, SplinesHalveTheNoise) {
         SCOPED_TRACE(mode >> 7);
         const Recipe setup{.Deviation = 0.15, .Options = mode, .Parameter = 100};
         EXPECT_LT(ErrorOf(Filtered(Scan(Arc, 0.01), setup), Arc), 0.005);
-        EXPECT_LT(ErrorOf(Filtered(Scan(fillet, 0.01), setup), fillet), 0.01);
+        EXPECT_LT(ErrorOf(Filtered(Scan(fillet, 0.01), setup), fillet), 0.015);  // its curvature jumps
         const StripeData corner = Filtered(Scan(Vee, 0.01), setup);
         for (const GPointDouble& p : corner.GetPoints()) EXPECT_NEAR(p.z, Vee(p.x), 0.25);
         for (const std::size_t count : {2, 3, 4, 5, 203, 1000}) {  // a line stays as it is

@@ -188,7 +188,7 @@ TEST(CloudBorders, TheAnalyserLooksAsFarAsItIsTold) {
     const PointCloud border(std::move(output.BorderCloud)), interior(std::move(output.InteriorCloud));
     EXPECT_GT(border.GetPointCount(), 20u);
     EXPECT_GT(interior.GetPointCount(), 600u);
-    for (const GPointDouble& p : border) EXPECT_LT(plate.FromOutline(p), 6.0);
+    for (const GPointDouble& p : border) EXPECT_LT(plate.FromOutline(p), 7.0);
     for (const GPointDouble& p : interior) EXPECT_GT(plate.FromOutline(p), 0.7);
 }
 

@@ -93,7 +93,7 @@ TEST(ExtractLineAutomatic, FollowsABendWithoutStepsBack) {
     const auto [output, code] = Extract::Compute({.Radius = 0.2, .MaxDeviation = 1.0}, scan);
     ASSERT_EQ(output.Lines.size(), 1u);
     const Multiline& line = output.Lines[0];
-    EXPECT_NEAR(line.GetLength(), 25.0, 0.3);
+    EXPECT_NEAR(line.GetLength(), 25.0, 0.5);  // each end may lack 1.25 steps
     for (unsigned i = 2; i < line.GetPointCount(); ++i)
         EXPECT_GT(Dot(line[i] - line[i - 1], line[i - 1] - line[i - 2]), 0.0);
 }

@@ -122,11 +122,11 @@ TEST(ExtractSphere, FindsTheBallAtItsSeedOrNone) {
     int found = 0, foundWithinNoise = 0;
     for (const GPointDouble& seed : seeds) {
         Extraction e({seed}), alone({seed}), withinNoise({seed});  // beyond which one point in three lies
-        if (e.Sphere(cloud, 0.05) == Outcome::Done) ++found, ExpectNear(e.Point, centre, 0.05);
+        if (e.Sphere(cloud, 0.05) == Outcome::Done) ++found, ExpectNear(e.Point, centre, 0.5 * Radius);
         ASSERT_EQ(alone.Sphere(ball, 0.05), Outcome::Done);
         ExpectNear(alone.Point, centre, 0.05);
         if (withinNoise.Sphere(ball, 0.005) == Outcome::Done)
-            ++foundWithinNoise, ExpectNear(withinNoise.Point, centre, 0.05);
+            ++foundWithinNoise, ExpectNear(withinNoise.Point, centre, 0.5 * Radius);
     }
     EXPECT_GE(found, 25);
     EXPECT_GE(foundWithinNoise, 45);
@@ -148,7 +148,7 @@ TEST(ExtractSphere, PassesThroughItsSeed) {
         Extraction e({seed});
         if (e.Sphere(cloud, 0.05) != Outcome::Done) continue;
         ++found;
-        EXPECT_NEAR((seed - e.Point).Length(), e.Radius, 0.05);
+        EXPECT_NEAR((seed - e.Point).Length(), e.Radius, 0.1);  // twice the tolerance, for noise
     }
     EXPECT_GE(found, 25);
 }

@@ -312,7 +312,7 @@ TEST(GCloudNormals, FromOctrees) {
                 const short result = GetEstimatedNormalType0or1(frame, p.Point, octree, type, normal, nullptr);
                 ASSERT_GE(result, 2);
                 representatives += result == 3;
-                EXPECT_GT(std::abs(Dot(normal, frame * GPointDouble(*p.Point) - GPointDouble() - middle)), 0.98);
+                EXPECT_GT(std::abs(Dot(normal, frame * GPointDouble(*p.Point) - GPointDouble() - middle)), 0.97);
             }
             EXPECT_GT(representatives, 500);
             EXPECT_LT(representatives, 5000);

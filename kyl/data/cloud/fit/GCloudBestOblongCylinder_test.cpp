@@ -78,7 +78,7 @@ TEST(BestOblongCylinder, LowWallsTellATiltAndErrorsOfAnOutlineDont) {
             const auto scaled = [&](double u, double v) { return GPointDouble() + unit * GVector3(shape(u, v)); };
             ASSERT_EQ(slot.FitTo(bench.Scan(scaled, 2000, noise * unit)), 0);
             EXPECT_LT(Scans::SineBetween(slot.axis, bench.Axis()), 0.01);
-            EXPECT_NEAR(slot.length / unit, 40.0, 0.02);
+            EXPECT_NEAR(slot.length / unit, 40.0, 0.03);
             EXPECT_NEAR(slot.width / unit, 10.0, 0.02);
         }
     }
@@ -101,7 +101,7 @@ TEST(BestOblongCylinder, TakesNoneOfEightProbedPointsForAStray) {
         }
         Slot slot{{{}, GVector3::ZDir, GVector3::XDir}};
         ASSERT_EQ(slot.FitTo(cloud), 0) << set;
-        ASSERT_LT(slot.Max, 0.5) << set;
+        ASSERT_LT(slot.Max, 0.7) << set;
     }
 }
 

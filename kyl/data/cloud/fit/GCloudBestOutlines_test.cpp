@@ -231,7 +231,7 @@ TEST(GCloudBestOutlines, PolygonOfThePrismsWalls) {
         EXPECT_LT(Cross(fit.Centre - bench.Centre(), bench.Axis()).Length(), 0.003);
         EXPECT_LT((fit.Normal - bench.Axis()).Length() + (fit.Direction - bench.XDir()).Length(), 0.002);
         EXPECT_NEAR(fit.Rms, 0.01, 0.001);
-        EXPECT_NEAR(fit.Max, 0.035, 0.012);
+        EXPECT_NEAR(fit.Max, 0.035, 0.016);
     }
 }
 

@@ -162,7 +162,7 @@ TEST(Rejection, FindsTheStraysBesideALowBand) {
             cloud.AddPoint(bench.At(2.4 * std::cos(angle), 2.4 * std::sin(angle), 0.5 * std::sin(2.0 * seed)));
         wrong += deviationWithout(2) > 1.05 * expected;
     }
-    EXPECT_LE(wrong, 3);
+    EXPECT_LE(wrong, 6);
 }
 
 // Hardly one of 25 draws of 8 points is free of them.

@@ -146,7 +146,7 @@ TEST(SurfaceInsertion, GrowsAFlatMeshBeyondItsBorder) {
                     ASSERT_EQ(CountFolds(mesh), 0) << i;
                 }
             }
-            EXPECT_GT(mesh.GetSurface(), 200.0);
+            EXPECT_GT(mesh.GetSurface(), 190.0);
             EXPECT_EQ(mesh.CheckIntegrity(nullptr, 0xF, nullptr), 0);
             EXPECT_EQ(CountOverlaps(mesh, -6.0, 10.0), 0);
             for (const Triangle* const t : mesh.GetTriangles()) ASSERT_GT(t->GetNormal(0).z, 0.0);

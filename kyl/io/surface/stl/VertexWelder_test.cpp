@@ -16,7 +16,7 @@ namespace {
 // Places on a coarse grid, which come many times and let some triangles collapse.
 TEST(WeldCorners, NumbersPointsAsTheyComeOnAnyNumberOfThreads) {
     Testing::Random random;
-    const auto coordinate = [&] { return float(random.Index(30)) * (random.Index(2) == 0 ? 1.0f : -1.0f); };
+    const auto coordinate = [&] { return float(random.Index(10)) * (random.Index(2) == 0 ? 1.0f : -1.0f); };
     std::vector<GPointSimple> corners;
     for (int i = 0; i < 3 * 30'000; ++i) corners.emplace_back(coordinate(), coordinate(), coordinate());
 

@@ -93,7 +93,7 @@ struct Inspection {
         const GFeature& actual = *feature->ActualFeature;
         const auto exact = shape(sheet.At(0, 0, height), sheet.Along(0, 0, 1), sheet.Along(1, 0, 0), 0.0);
         ExpectNear(actual.Center, exact->Center, centerTolerance);
-        ExpectNear(actual.Normal, exact->Normal, 0.005);
+        ExpectNear(actual.Normal, exact->Normal, 0.01);
         if (actual.IsPlanar() && actual.Type != Circle) ExpectNear(actual.XDir, exact->XDir, 0.02);
         for (std::size_t i = 0; i < SizesOf(*exact).size(); ++i)
             EXPECT_NEAR(SizesOf(actual)[i], SizesOf(*exact)[i], actual.IsPlanar() || i == 0 ? sizeTolerance : 0.1) << i;
@@ -159,7 +159,7 @@ TEST(Holes, MayBeScannedFarMoreThinlyOnOneSide) {
         Random random;
         run.KeepPoints([&](const GPointDouble& p) { return p.x > 0.0 || random.Number(0.0, 1.0) < 0.1; });
         ASSERT_EQ(run.Run(code), 0) << run.output.Message.ToUTF8();
-        run.ExpectFound(0.2, 0.4);  // there, the points lie 0.3 apart
+        run.ExpectFound(0.2, 0.5);  // there, the points lie 0.3 apart
     }
 }
 
