@@ -175,6 +175,13 @@ bool CheckDeviationCriterion(const MeshVertex* iVertexToSuppress, const MeshVert
         return FindAndCheckMinimalDeviationOfPoint(surface, p, iSquaredDistMax);
     };
     if (!isNear(a->Position) || (moved.Position != b->Position && !isNear(b->Position))) return false;
+    // A triangle that hangs by a corner takes the one across the edge along.
+    for (const Triangle* const t : around) {
+        const int edge = t->GetEdge(a, b);
+        const MeshVertex* const across = edge < 0 ? nullptr : t->Vertex[PreviousCorner(edge)];
+        const ReduceVertexED* const data = across ? ReduceDataOf(across) : nullptr;
+        if (data && data->Triangles.size() == 1 && !isNear(across->Position)) return false;
+    }
     if (a->GetAttribFreeEdge() && !CheckDeviationOnFreeEdgeCriterion(a, b, moved.Position, around, iTriangleToSuppress,
                                                                      iSquaredDistMaxOnFreeEdges))
         return false;
