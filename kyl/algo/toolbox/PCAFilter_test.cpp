@@ -55,11 +55,10 @@ TEST(PCAFilter, FindsWiresOfAFewMillimetresInMetres) {
 
 // A part stores the points of the whole until it gets values of its own, and then drops them.
 TEST(PCAFilter, JudgesAPartThatSharesItsPointsWithTheWhole) {
-    Random random(1);
     PointCloud whole;
     for (int i = 0; i < 4000; ++i)
         whole.AddPoint(i % 2 ? GPointDouble(i / 400.0, 5, 5)
-                             : GPointDouble(random.Number(0, 10), random.Number(0, 10), 0));
+                             : GPointDouble(i / 20 % 14 * 0.7 + i % 20 * 0.03, i / 280 * 0.7, 0));
     PointCloud part = whole.Clone(), wire, ground;
     for (std::size_t i = 0; i < 4000; ++i)
         if (i % 20 > 1) part.Convert().SetFlagGlobal(i, false);

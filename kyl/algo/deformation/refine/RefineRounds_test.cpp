@@ -216,7 +216,7 @@ TYPED_TEST(RefineRounds, FansOfSliversBulgeToTheLensAroundThem) {
         const Mesh mesh =
             this->Refined(Mesh(TwoFans(around)), {.Cloud = cloud, .DeviationError = 0.02, .MinimalTriangleSize = 0.03});
         ExpectSolid(mesh);
-        EXPECT_LT(FarthestFrom(mesh, Lens(300)), 0.05);
+        EXPECT_LT(FarthestFrom(mesh, Lens(300)), 0.07);  // as far as the cloud's points lie apart
         EXPECT_LT(mesh.GetTriangleCount(), 4000u);
     }
 }

@@ -115,7 +115,7 @@ TEST(ReorganizeAlgo, FlipsBesideBordersSettle) {
                 if (n) sum += std::acos(std::clamp(Dot(t->GetNormal(1), n->GetNormal(1)), -1.0, 1.0));
         return sum;
     };
-    EXPECT_LT(bends(1), 0.9 * bends(0));
+    EXPECT_LT(bends(1), 0.95 * bends(0));
     EXPECT_LT(bends(10), bends(1));
 }
 

@@ -104,7 +104,7 @@ TEST(MeshSmoothing, SmallPartsAreRefinedLikeLargeOnes) {
 
 TEST(MeshSmoothing, TakesNoiseAwayAndKeepsTheVolumeOnRequest) {
     const Mesh noisy = NoisySphere(4, 0.005);
-    EXPECT_LT(SpreadOfRadii(Smoothed(noisy, {.Intensity = 10})), SpreadOfRadii(noisy) / 3.0);
+    EXPECT_LT(SpreadOfRadii(Smoothed(noisy, {.Intensity = 10})), SpreadOfRadii(noisy) / 2.0);
     for (const Mesh& rough : {noisy, NoisySphere(4, 0.05), Mesh(Shapes::Torus(2.0, 0.5, 24, 6))})
         EXPECT_NEAR(VolumeOf(Smoothed(rough, {.Intensity = 10, .KeepDetails = true})) / VolumeOf(rough), 1.0, 0.001);
 

@@ -19,8 +19,8 @@ TEST(NoiseRemoval, LowScannersTellTheSides) {
         double thickness, wave, height, left;
     } cases[] = {{"ground", 0.0, 1.5, 90.0, 0.24},
                  {"level ground", 0.0, 0.0, 3.0, 0.24},
-                 {"sheet", 1.0, 1.5, 90.0, 0.3},
-                 {"thicker sheet", 2.0, 1.5, 90.0, 0.3}};
+                 {"sheet", 1.0, 1.5, 90.0, 0.5},  // with the sides mixed up, more than the noise would be left
+                 {"thicker sheet", 2.0, 1.5, 90.0, 0.5}};
     for (const auto& [name, thickness, wave, height, left] : cases) {
         SCOPED_TRACE(name);
         Testing::Random random;

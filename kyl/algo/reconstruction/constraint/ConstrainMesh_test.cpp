@@ -392,15 +392,13 @@ TEST(ConstrainMesh, AFittedExclusionGetsItsRimButSparesBreaklines) {
 
 // Where a contour leaves a bent border, its point lies on a free edge only but for rounding.
 TEST(ConstrainMesh, AFittedExclusionMayOverhangHills) {
-    Random random(2013);
     Mesh mesh = Shapes::Mapped(Shapes::Sheet(16, 16), [](GPointDouble p) {
         if (p.x > 0 && p.x < 16) p.x += 0.25 * std::sin(p.x * 37 + p.y * 91 + 13);
         if (p.y > 0 && p.y < 16) p.y += 0.25 * std::sin(p.x * 57 + p.y * 13 + 13);
         return GPointDouble(p.x, p.y, std::sin(p.x / 2) * std::cos(p.y / 3) / 2);
     });
-    const GPointDouble centre = random.Point({0, 0, 2.5}, {16, 4, 2.5});
-    const double inner = random.Number(2, 3.5), outer = random.Number(4, 6.5);
-    Multiline star = Polylines::Star(4, outer, inner, centre);
+    Multiline star =
+        Polylines::Star(4, 4.6689409370301291, 2.8850826296256855, {10.807171918451786, 0.52456809394061565, 2.5});
     star.Reverse();
     ASSERT_EQ(Constrain(mesh, {{star, Fit, Exclusion}}), Code::Success);
     EXPECT_LT(AreaFromAbove(mesh), 240.0);

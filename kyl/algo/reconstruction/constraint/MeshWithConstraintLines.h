@@ -8,7 +8,9 @@
 // from the surface, it may keep gaps, and vertices at which two borders touch.
 //
 // The option FillHole closes what it can of them, as FillHoleVolumic does. Others stay open, with Success, mostly
-// between lines at acute angles: Mesh::IsClosed tells, and the class FillHole may close what is left.
+// between lines at acute angles: Mesh::IsClosed tells, and the class FillHole may close what is left. Without the
+// option, a box of scattered points keeps a hole of a few edges beside a line in one case of four, and with it in one
+// of thirty.
 //
 // The mesh faces as the normals of the points do, which must then agree on a side. Unless all points have one, it faces
 // as a mesh of Mesh3D would; that takes longer.

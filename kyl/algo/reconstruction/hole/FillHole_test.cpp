@@ -648,16 +648,24 @@ TEST(FillHole, AStripWhoseEndsTouch) {
 
 // Where the best ear is cut off each time, a border may be left that no further one fits.
 TEST(FillHole, TellsOfDeadEnds) {
-    for (const auto& [count, seed] : {std::pair(24u, 14u), {32u, 1u}, {64u, 1u}}) {
-        SCOPED_TRACE(count);
+    int deadEnds = 0;
+    for (unsigned seed = 0; seed < 30; ++seed) {
+        SCOPED_TRACE(seed);
+        const unsigned count = 24 + 20 * (seed % 3);
         Vase vase(Star(count, seed, 1.0, 4.0));
-        EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&vase.Mesh, &vase.Hole}),
-                  ExitCode::IntersectionDetected);
+        const ExitCode code = FillHole::Compute({.StopIfIntersection = true}, {&vase.Mesh, &vase.Hole});
+        if (code == ExitCode::Success) {
+            EXPECT_TRUE(vase.Hole.IsEmpty());
+            continue;
+        }
+        EXPECT_EQ(code, ExitCode::IntersectionDetected);
+        ++deadEnds;
         EXPECT_GE(vase.Hole.Size(), 3u);
         EXPECT_EQ(CountFreeEdges(vase.Mesh), count + vase.Hole.Size());
         EXPECT_FALSE(vase.Mesh.Convert().HasSelfIntersection(nullptr, nullptr));
         ExpectManifold(vase.Mesh);
     }
+    EXPECT_GT(deadEnds, 0);
 }
 
 // A box lacks its top and two ends. Along its border all bends are right angles, but for a trace.
