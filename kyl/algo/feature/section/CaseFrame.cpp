@@ -24,12 +24,17 @@ Multiline SamplesOf(KylDLSectionResults& results) {
     return {&results.SmoothedSection, Conversion::DontTakeOwnership{}};
 }
 
+// By the median: in tight bends a spline strays from its section also without noise.
 double NoiseAbout(const KylDLSectionResults& results, const Multiline& section) {
+    constexpr double DeviationInMedians = 1.4826;  // of a normal distribution
     const Partition::Segment::CapsuleTree spline(results.SmoothedSection.GetPoints());
-    double squares = 0.0;
+    std::vector<double> squares;
     for (const GPointDouble& p : section)
-        if (const auto nearest = spline.FindNearest(p)) squares += nearest->SquareDistance;
-    return std::sqrt(squares / section.GetPointCount());
+        if (const auto nearest = spline.FindNearest(p)) squares.push_back(nearest->SquareDistance);
+    if (squares.empty()) return 0.0;
+    const auto median = squares.begin() + std::ptrdiff_t(squares.size() / 2);
+    std::ranges::nth_element(squares, median);
+    return DeviationInMedians * std::sqrt(*median);
 }
 
 Multiline Between(const Multiline& line, unsigned first, unsigned last) {
@@ -105,12 +110,39 @@ Multiline DumpSmoothedSection(const CaseRun& run, KylDLSectionResults& results, 
     return bend;
 }
 
+// Noise dents the curvature of a wide bend, and a dent would pass for the end of that. So each sample takes the mean
+// curvature around it, over the longest arc of the bend that noise could hide. Gives the sample where the bend is then
+// sharpest.
+int LevelBend(KylDLSectionResults& results, int middle, double noise) {
+    const int count = int(results.Curvatures.size());
+    std::vector<double> turns{0.0};  // up to each sample
+    for (const double curvature : results.Curvatures) turns.push_back(turns.back() + curvature * results.SampleStep);
+    const auto room = [&](int i) { return std::min(i, count - 1 - i); };
+    const auto turnAround = [&](int i, int reach) { return turns[i + reach + 1] - turns[i - reach]; };
+    const auto lengthOf = [&](int reach) { return (2 * reach + 1) * results.SampleStep; };
+
+    int reach = 0;
+    while (reach < room(middle) && !StandsOut(lengthOf(reach + 1), turnAround(middle, reach + 1), noise)) ++reach;
+    for (int i = 0; i < count; ++i) {
+        const int inside = std::min(reach, room(i));
+        results.Curvatures[i] = turnAround(i, inside) / lengthOf(inside);
+    }
+
+    int sharpest = middle;
+    for (const int way : {-1, 1})
+        for (int i = middle; i >= 0 && i < count && results.Curvatures[i] > 0.0; i += way)
+            if (results.Curvatures[i] > results.Curvatures[sharpest]) sharpest = i;
+    return sharpest;
+}
+
 int ComputeRepPointsAndStoreInOutputData(CaseRun& run, int index, const GPointDouble& rough,
                                          const GVector3& planeNormal, KylDLSectionResults& results, Multiline& bend) {
     ContourSection& panel = run.Panel(index);
     const double noise = run.Noise[index];
     const GPointDouble middle = FindHighCurvatureMiddle(panel.Section, rough, panel.Curvatures, noise);
-    if (const int code = Algo::DesignLine::ComputePoints(results, {.Point = middle, .Direction = planeNormal}))
+    const int sharpest = LevelBend(results, int(ClosestVertex(panel.Section, middle)), noise);
+    if (const int code =
+            Algo::DesignLine::ComputePoints(results, {.Point = panel.Section[sharpest], .Direction = planeNormal}))
         return code;
 
     ContourPointPair reps{{{results.LeftREP, results.LeftNormal}, {results.RightREP, results.RightNormal}}};

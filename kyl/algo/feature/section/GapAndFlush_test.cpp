@@ -457,16 +457,16 @@ TEST(GapAndFlush, NoiseHardlyTurnsTheLineOfAFlush) {
 }
 
 TEST(GapAndFlush, NoiseIsNoEndOfAWideBend) {
-    const Panels panels{.gap = 5.0, .radius = 5.0, .flange = 5.0};
-    for (unsigned seed = 1; seed <= 6; ++seed) {
+    const Panels panels{.gap = 5.0, .radius = 6.0, .top = 10.0};
+    for (unsigned seed = 1; seed <= 40; ++seed) {
         Testing::Random random(seed);
-        const Multiline master = NoisySection(panels, Panels::Master, 0.1, 0.04, random),
-                        gauge = NoisySection(panels, Panels::Gauge, 0.1, 0.04, random);
+        const Multiline master = NoisySection(panels, Panels::Master, 0.3, 0.02, random),
+                        gauge = NoisySection(panels, Panels::Gauge, 0.3, 0.02, random);
         for (const ProcessingName code : AllCodes) {
             SCOPED_TRACE(testing::Message() << "code " << code << ", seed " << seed);
             Joint joint(panels, code);
             ASSERT_EQ(joint.Run(master, gauge), 0);
-            EXPECT_NEAR(joint.Nominal(), Expected(panels, code), 0.15);
+            EXPECT_NEAR(joint.Nominal(), Expected(panels, code), 0.2);
         }
     }
 }

@@ -92,11 +92,12 @@ bool IsRippled(const KylDLSectionResults& results) {
     return swings > MostSwings;
 }
 
-// It turns back more sharply than a sheet can be folded: the section ran over itself, and the normals change sides.
+// It turns back more sharply than a sheet can be folded: the section ran over itself, and the normals change sides. At
+// the very ends noise makes such hooks, too; those are harmless.
 bool HasCusp(const KylDLSectionResults& results) {
     constexpr std::size_t Window = 15;       // samples
     constexpr double ReversedCosine = -0.5;  // 120 degrees between normals that lie a window apart
-    for (std::size_t i = Window; i < results.Normals.size(); ++i)
+    for (std::size_t i = 2 * Window; i + Window < results.Normals.size(); ++i)
         if (Dot(results.Normals[i - Window], results.Normals[i]) < ReversedCosine) return true;
     return false;
 }
