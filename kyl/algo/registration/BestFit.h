@@ -26,6 +26,9 @@
 // Two clouds that share only a flat face or two may still slide along them, by up to a spacing of their points or so;
 // and a part by some spacings, if it was scanned without its walls.
 //
+// Bring scans of rooms and streets to an even spacing first, by CloudReduceNeighborhood. Near the scanner the points
+// lie dense and outweigh all others, so that a hall may end some degrees askew.
+//
 // Scans from all around an object go AllTogether, each with its scanner's place, by GCloud::NewPatch. Without these
 // places, opposite scans may pair with each other's walls from behind, and end apart by the thickness of these or more,
 // with Success, even if they start in the right place. And a component that hardly overlaps its partner may wander far
