@@ -24,17 +24,12 @@ Multiline SamplesOf(KylDLSectionResults& results) {
     return {&results.SmoothedSection, Conversion::DontTakeOwnership{}};
 }
 
-// By the median: in tight bends a spline strays from its section also without noise.
 double NoiseAbout(const KylDLSectionResults& results, const Multiline& section) {
-    constexpr double DeviationInMedians = 1.4826;  // of a normal distribution
     const Partition::Segment::CapsuleTree spline(results.SmoothedSection.GetPoints());
-    std::vector<double> squares;
+    double squares = 0.0;
     for (const GPointDouble& p : section)
-        if (const auto nearest = spline.FindNearest(p)) squares.push_back(nearest->SquareDistance);
-    if (squares.empty()) return 0.0;
-    const auto median = squares.begin() + std::ptrdiff_t(squares.size() / 2);
-    std::ranges::nth_element(squares, median);
-    return DeviationInMedians * std::sqrt(*median);
+        if (const auto nearest = spline.FindNearest(p)) squares += nearest->SquareDistance;
+    return std::sqrt(squares / section.GetPointCount());
 }
 
 Multiline Between(const Multiline& line, unsigned first, unsigned last) {
