@@ -36,8 +36,11 @@ public:
         m_Tasks.push_back(std::move(task));
     }
     void Wait() {
-        while (RunNext()) {
-        }
+        // In the arena: a stopped loop may wait here, and would stop the loops of the tasks, too.
+        m_Arena.execute([this] {
+            while (RunNext()) {
+            }
+        });
         std::unique_lock lock(m_Mutex);
         m_Ended.wait(lock, [this] { return m_Tasks.empty() && m_RunningCount == 0; });
     }

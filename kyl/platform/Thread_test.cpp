@@ -104,6 +104,19 @@ TEST(Thread, GlobalTasksOutliveTheThreadThatSubmitsThem) {
     EXPECT_EQ(done, 100);
 }
 
+TEST(Thread, GlobalTasksRunTheirLoopsWhenAStoppedOneWaits) {
+    std::atomic<int> done = 0;
+    tbb::task_group_context loop;
+    const auto stopAndWait = [&](int) {
+        loop.cancel_group_execution();
+        for (int i = 0; i < 100; ++i)
+            TBBHelper::SubmitGlobalTask([&] { tbb::parallel_for(0, 10, [&](int) { ++done; }); });
+        TBBHelper::DrainGlobalTasks();
+    };
+    tbb::parallel_for(0, 1, stopAndWait, loop);
+    EXPECT_EQ(done, 1000);
+}
+
 // As when the last octree is released while the program ends.
 struct SubmitsWhenDestroyed {
     ~SubmitsWhenDestroyed() {
