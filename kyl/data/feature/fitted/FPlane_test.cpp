@@ -196,7 +196,9 @@ TEST(FPlane, TurnsToWhereTheCloudIsNarrowest) {
     }
 }
 
-class OtherShape : public FPlane {};
+class OtherShape : public FPlane {
+    using FPlane::operator=;
+};
 
 TEST(FPlane, AssignmentsThroughTheBase) {
     const FPlane source({1, 2, 3}, {0, 1, 0}, {1, 0, 0}, 4.0, 2.0);
