@@ -9,8 +9,8 @@
 // may hide part of a face, so a plane counts as four times as long and wide as its points lie; but it must then reach
 // the seed.
 //
-// Cut a large cloud down to the surroundings first, for speed, and a noisy or furnished room to 1 or 2 m around the
-// corner: else planes of other things may be taken for its faces.
+// Cut a large cloud down to the surroundings first, for speed, and a furnished room to 2 m around an edge: else other
+// things may pass for a third face. A corner is best found in the whole room, where its faces have the most points.
 #pragma once
 
 #include <cstdint>

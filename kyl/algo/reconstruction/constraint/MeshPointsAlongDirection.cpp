@@ -37,8 +37,8 @@ using Partition::Octree2D::VoxBaseVertex2D;
 namespace {
 
 constexpr std::size_t MostWithoutQuadtree = 1000;  // points
-// How many triangles away from a point the mesh may be made anew: farther than empty circles ever ask for. The usual
-// depth would cut some short, and leave edges that aren't Delaunay's.
+// How many triangles away from a point the mesh may be made anew. The usual depth would leave edges that aren't
+// Delaunay's, between scan lines above all. This one does so only where 1,000 points or more lie on one circle.
 constexpr int Depth = 30;
 
 // A mesh that takes points, as seen in a frame; null: along z.
