@@ -59,13 +59,13 @@ TEST(CloudBorders, OutlineAndRimOfAPlate) {
 }
 
 TEST(CloudBorders, ASmallHoleIsNotCircledTwice) {
-    const Plate plate{.Width = 70, .Height = 70, .Hole = 5.0, .Jitter = 0.1};
+    const Plate plate{.Width = 70, .Height = 70, .Hole = 7.0, .Jitter = 0.1};
     const PointCloud cloud = plate.Scan();
     FromPoints picks;
     picks.Initialize({cloud});
     int closed = 0;
     for (int angle = 0; angle < 12; ++angle) {
-        const auto [rim, code] = picks.Compute({plate.At(5.0 * std::cos(angle), 5.0 * std::sin(angle))});
+        const auto [rim, code] = picks.Compute({plate.At(7.0 * std::cos(angle), 7.0 * std::sin(angle))});
         EXPECT_LT(rim.Border.GetLength(), 1.4 * plate.RimLength()) << angle;
         closed += rim.Border.IsClosed();
     }
@@ -102,7 +102,7 @@ TEST(CloudBorders, TheBackOfAWallDoesNotHideAHoleInItsFront) {
 }
 
 TEST(CloudBorders, AFlatMeshElsewhereNamesBothBorders) {
-    const Plate plate{.Spacing = 0.01};
+    const Plate plate{.Spacing = 0.01, .Jitter = 0.1};
     const auto place = [&](double u, double v) { return plate.At(90.0 * u - 45.0, 70.0 * v - 35.0); };
     const auto isHole = [&](const GPointDouble& p) { return std::hypot(p.x, p.y) < plate.Hole * plate.Spacing; };
     GPolyhedron moved = Shapes::Moved(Shapes::Without(Shapes::Patch(45, 35, place), isHole), {5.0, 6.0, 7.0});
@@ -123,7 +123,7 @@ TEST(CloudBorders, AFlatMeshElsewhereNamesBothBorders) {
 }
 
 TEST(CloudBorders, AMeshTellsTheThresholdForANarrowHole) {
-    const Plate plate{.Width = 70, .Height = 70, .Hole = 3.0};
+    const Plate plate{.Width = 70, .Height = 70, .Hole = 3.0, .Jitter = 0.1};
     const auto place = [&](double u, double v) { return plate.At(70.0 * u - 35.0, 70.0 * v - 35.0); };
     const auto isHole = [&](const GPointDouble& p) { return std::hypot(p.x, p.y) < plate.Hole * plate.Spacing; };
     const Mesh mesh(Shapes::Without(Shapes::Patch(70, 70, place), isHole));

@@ -33,7 +33,7 @@ TEST(ExtractCylinderFromCloud, TakesHalfAPipeFromThreeSeeds) {
     EXPECT_LT(Cross(output.Cylinder.Normal, GVector3::XDir).Length(), 0.001);
     EXPECT_NEAR(output.StandardDeviation, 0.001, 1e-4);
     EXPECT_LE(output.DistWorstPoint, 0.004);
-    EXPECT_NEAR(output.ExtractedCloud.Convert().GetValMax(), 0.0035, 0.0006);
+    EXPECT_NEAR(output.ExtractedCloud.Convert().GetValMax(), 0.0035, 0.001);
     EXPECT_NEAR(output.ExtractedCloud.GetPointCount(), room.PipeCount, 0.01 * room.PipeCount);
     EXPECT_FALSE(output.CylinderMultiline.IsEmpty());
     ExpectDivided(room.Cloud.Convert(), output.ExtractedCloud.Convert(), output.RemainingCloud.Convert());

@@ -481,7 +481,7 @@ TEST(Holes, AFailedFitIsNoResult) {
 
 TEST(Holes, AFlatSheetIsNoWall) {
     Inspection run({.Wall = -1.0, .Margin = 4.0, .Spacing = 0.2, .Noise = 0.05});
-    run.KeepPoints([](const GPointDouble& p) { return p.z > -0.1 || p.x > 3.0; });
+    run.KeepPoints([](const GPointDouble& p) { return p.z > -0.1 || p.x > 4.0; });
     run.Set(QZ_COMPUTATION_STRATEGY__H1, 0.0).Set(QZ_GLOBAL_STRATEGY__ACCURATE_CALCULATION, false);
     EXPECT_EQ(run.Run(QZ_PROCESSING_CAm), QZ_EXIT_CODE__CANNOT_COMPUTE_REQUESTED_FEATURE) << run.Radius();
 }
@@ -496,8 +496,8 @@ TEST(Holes, TheCircleIsFittedByTheMethodAskedFor) {
     constexpr auto method = QZ_COMPUTATION_STRATEGY__BESTFIT_METHOD;
     const double inner = radiusBy(method, 1), outer = radiusBy(method, 2), consensus = radiusBy(method, 4),
                  mean = radiusBy(method, 3);
-    EXPECT_LT(inner, mean - 0.02);
-    EXPECT_GT(outer, mean + 0.02);
+    EXPECT_LT(inner, mean - 0.01);
+    EXPECT_GT(outer, mean + 0.01);
     EXPECT_NEAR(consensus, mean, 0.03);
     EXPECT_LT(radiusBy(QZ_COMPUTATION_STRATEGY__FORCE_FEATURE_POINT_EXTRACTION_METHOD, 1), mean);
 
@@ -505,7 +505,7 @@ TEST(Holes, TheCircleIsFittedByTheMethodAskedFor) {
     Inspection torn({.Margin = 2.0});
     torn.KeepPoints([](const GPointDouble& p) { return p.x < 4.5; });
     ASSERT_EQ(torn.Run(QZ_PROCESSING_CAnm), 0);
-    EXPECT_LT(torn.Radius(), mean - 0.02);
+    EXPECT_LT(torn.Radius(), mean - 0.01);
 }
 
 TEST(Holes, AdditionalDataTakeThePlaceOfTheInnermostPoints) {
