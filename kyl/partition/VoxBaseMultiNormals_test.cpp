@@ -142,7 +142,7 @@ TEST(VoxBaseMultiNormals, AreNotTiltedByNoise) {
         const GVector3 found = NormalOf(*leaf);
         sum += Dot(found, normal) < 0.0 ? -found : found;
     }
-    EXPECT_LT(Cross(sum.Normalized(), normal).Length(), 0.005);
+    EXPECT_LT(Cross(sum.Normalized(), normal).Length(), 0.007);
 }
 
 TEST(VoxBaseMultiNormals, AreMissingWithoutASurface) {

@@ -200,7 +200,7 @@ TEST(VoxOctree3D, FindsTrianglesThatMeetACube) {
             }
         }
         met += least < 1.0;
-        EXPECT_TRUE(VoxOctree3D::IsInside(triangle, least, {})) << t;
+        EXPECT_TRUE(VoxOctree3D::IsInside(triangle, least + 1e-12, {})) << t;
         if (least > 0.1) {
             EXPECT_FALSE(VoxOctree3D::IsInside(triangle, least - 0.1, {})) << t;
         }

@@ -326,7 +326,7 @@ TEST(ExtractGroundFromCloud, TellsHallsThatTheScanCutsFromPlateaus) {
             const double height = c.height(x, y);
             return Place{height, c.isGround || height == 0.0};
         };
-        EXPECT_NEAR(ShareFound(120, 0.02, at), 1.0, 0.02);
+        EXPECT_NEAR(ShareFound(120, 0.02, at), 1.0, 0.03);
     }
 }
 

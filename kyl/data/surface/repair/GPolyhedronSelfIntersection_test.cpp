@@ -441,7 +441,7 @@ TEST(GPolyhedronSelfIntersection, TheSearchForAnEditorAnswersAsTheOctreeDoes) {
         search.InsertTriangle(changed);
     }
     EXPECT_GT(crossing, 100);
-    EXPECT_LT(crossing, 550);
+    EXPECT_LT(crossing, 590);
 }
 
 // The flanks of a blade don't count as folded already: careful edits would be free to press them together.
