@@ -72,7 +72,8 @@ TEST(BorderImprovement, ASheetGrowsTowardsItsLastRows) {
 
 TEST(BorderImprovement, ComesWithTheMeshingInOneCall) {
     const PointCloud whole = WavySheet(15);
-    const Mesh3D::Input meshing{.CloudOfPoints = WavySheet(12), .MiniAverageDist = -0.5, .SizeTriHole = 3.0};
+    const Mesh3D::Input meshing{
+        .CloudOfPoints = WavySheet(12), .MiniAverageDist = -0.5, .SizeTriHole = 3.0, .UnitLeafCount = true};
     const auto [output, code] = BorderImprovement::MeshAndImprove({meshing, whole, {1.0, 8.0}});
     ASSERT_EQ(code, ExitCode::Success);
     ExpectSound(output.Mesh);
@@ -133,12 +134,13 @@ TEST(BorderImprovementHelper, TheFarthestPointStandsForItsNeighbours) {
     EXPECT_EQ(kept[1].Distance, 2.0);
 }
 
+// Not the half of a ball: its tetrahedra share one sphere, and a point within takes the whole surface away.
 TEST(HardClouds, BorderImprovement) {
     OnHardClouds([](PointCloud& cloud, const HardCase& c) {
         PointCloud bowl;
         Random random;
         for (int i = 0; i < 300; ++i)
-            if (const GVector3 ray = random.Direction(); ray.z < 0.0) bowl.AddPoint(c.At(ray.x, ray.y, ray.z));
+            if (const GVector3 ray = random.Direction(); ray.z < 0.0) bowl.AddPoint(c.At(ray.x, ray.y, 0.8 * ray.z));
         Surface surface(bowl, c.size);
         c.Succeeds(surface.Improve(cloud, {0.05 * c.size, 0.5 * c.size}).ExitCode == ExitCode::Success, {"empty"});
         EXPECT_TRUE(surface.Contour->CheckAllPointsManifold());

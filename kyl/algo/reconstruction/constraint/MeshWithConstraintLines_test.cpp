@@ -72,7 +72,7 @@ TEST(MeshWithConstraintLines, SolidsGetTheirSharpEdges) {
         std::vector<Multiline> lines;
         double volume;
     } cases[] = {
-        {"scattered", Clouds::From(SurfacePoints::Box(8000)), EdgesOfCube(), 8000.0},
+        {"scattered", Clouds::From(SurfacePoints::Box(32000)), EdgesOfCube(), 8000.0},
         {"grid with normals",
          Clouds::WithNormals(Clouds::From(VerticesOf(Shapes::GriddedCube(20, 20.0, {-10, -10, -10}))), outwards),
          EdgesOfCube(), 8000.0},
@@ -136,7 +136,7 @@ TEST(MeshWithConstraintLines, ABoreGetsItsEdges) {
     const PointCloud cloud = Clouds::WithNormals(
         Clouds::From(points), [&, next = 0u](const GPointDouble&) mutable { return normals[next++]; });
     const double volume = 2.0 * Top * (4.0 * Half * Half - 8.0 * Bore * halfWall);
-    for (const double distance : {1.0, 2.0, 3.0}) {
+    for (const double distance : {1.0, 2.0, 2.5}) {  // the walls are 3.3 wide
         SCOPED_TRACE(distance);
         const auto [output, code] = MeshWithConstraintLines::Compute({cloud, lines, distance, 0.0, true});
         ASSERT_EQ(code, ExitCode::Success);

@@ -88,7 +88,7 @@ TEST(SphericalMesh, CriteriaPartAShieldFromTheWallBehindIt) {
 TEST(SphericalMesh, HolesOfUpToFourEdgesAreClosed) {
     for (const int corners : {3, 4, 5}) {  // around one point that lies far behind the wall
         SCOPED_TRACE(corners);
-        PointCloud cloud = Scan(1500, [](const GVector3& ray) { return ray.z < 0.99 ? 5.0 : -1.0; });
+        PointCloud cloud = Scan(3000, [](const GVector3& ray) { return ray.z < 0.99 ? 5.0 : -1.0; });
         for (int k = 0; k < corners; ++k) {
             const double angle = 2.0 * std::numbers::pi * k / corners;
             cloud.AddPoint(Station + GVector3(0.2 * std::cos(angle), 0.2 * std::sin(angle), 5.0));
@@ -101,13 +101,13 @@ TEST(SphericalMesh, HolesOfUpToFourEdgesAreClosed) {
 }
 
 TEST(SphericalMeshingEngine, ServesAgainAfterAStopAndAfterOtherCriteria) {
-    const PointCloud cloud = Scan(1500, InRoom);
+    const PointCloud cloud = Scan(3000, InRoom);
     const auto engine = SphericalMeshingEngine::Create(cloud, Station, -1.0, 0.0, ~std::uint64_t{0});
     StoppingGauge gauge(0.5);
     EXPECT_THROW(engine->ComputeMesh(0.0, 0.0, 0.0, nullptr, 0, &gauge), Exception::E_Escape);
     double range[2] = {};
     const Mesh all = engine->ComputeMesh(0.0, 0.0, 0.0, range, 0, nullptr);
-    EXPECT_EQ(all.GetTriangleCount(), 2996u);
+    EXPECT_EQ(all.GetTriangleCount(), 5996u);
     EXPECT_TRUE(engine->ComputeMesh(0.0, 0.0, 0.99 * range[0], nullptr, 0, nullptr).IsEmpty());
     EXPECT_EQ(CornersOf(engine->ComputeMesh(0.0, 0.0, range[1], nullptr, 0, nullptr)), CornersOf(all));
 }
