@@ -63,7 +63,7 @@ TEST(FloorFlatness, ReadsABumpButNoTilt) {
 
 TEST(FloorFlatness, AgreesWithEveryCylinderFittedByItself) {
     Random random(3);
-    Clouds::Points points;
+    Clouds::Points points{{0, 0, 0}, {6.9, 4.9, 0}};  // so wide that the last cylinders miss some of the edges
     for (int i = 0; i < 400; ++i) points.push_back(random.Point({0, 0, -0.02}, {6.9, 4.9, 0.02}));
     const PointCloud cloud = Clouds::From(points);
     points = Clouds::PointsOf(cloud);

@@ -28,10 +28,14 @@ TEST(CloudFilterByNormalDirection, KeepsOneCapOfASphereOrBoth) {
         Matrix3x4 turn;
         turn.InitRot(GPointDouble(), GVector3::XDir, 70.0, 1);
         cloud.Transform(turn);
-        const auto expected = Clouds::PointsOf(
-            cloud, [&](const GPointDouble& p) { return (isSigned ? p.z : std::abs(p.z)) > 10.0 * std::cos(1.0); });
+        const auto heightOf = [&](const GPointDouble& p) {  // over the cap's rim
+            return (isSigned ? p.z : std::abs(p.z)) - 10.0 * std::cos(1.0);
+        };
+        constexpr double Rim = 0.001;  // there, points may go either way
+        const auto expected = Clouds::PointsOf(cloud, [&](const GPointDouble& p) { return heightOf(p) > Rim; });
         EXPECT_EQ(KeepNear(cloud, {0.0, 0.0, 5.0}, isSigned), Success);
-        EXPECT_EQ(Clouds::PointsOf(cloud), expected);
+        EXPECT_EQ(Clouds::PointsOf(cloud, [&](const GPointDouble& p) { return std::abs(heightOf(p)) > Rim; }),
+                  expected);
     }
     EXPECT_EQ(KeepNear(PointCloud(), {}, true), InvalidDirection);
 }

@@ -73,7 +73,7 @@ TEST(OrientMeshes, JoinsLooseTrianglesOfAnyClosedShape) {
     for (const GPolyhedron& shape : {Shapes::Cube(), Shapes::Tetrahedron(), Shapes::Sphere(2), Shapes::Torus()}) {
         Collection::TableSimpleDOf<GPolyhedron> parts;
         for (const Triangle* const t : shape.Triangles) {
-            const bool isInverted = !parts.empty() && random() % 2;
+            const bool isInverted = parts.size() == 1 || (!parts.empty() && random() % 2);
             parts.Add(new GPolyhedron(
                 Shapes::FromArrays({t->Corner(0), t->Corner(1), t->Corner(2)},
                                    {isInverted ? Shapes::Corners{0, 2, 1} : Shapes::Corners{0, 1, 2}})));

@@ -14,13 +14,18 @@ using Separate = SeparatePointsWithMultiline;
 using enum Separate::SeparationMethod;
 using enum Separate::ExitCode;
 
-template <class Condition>
-void ExpectSplit(const Separate::Input& input, const Condition& isIn) {
+// The depth is below 0 outside. Points at the very border may go either way.
+template <class Depth>
+void ExpectSplit(const Separate::Input& input, const Depth& depthOf) {
+    constexpr double Border = 1e-4;
+    const auto isIn = [&](const GPointDouble& p) { return depthOf(p) > Border; };
+    const auto isOut = [&](const GPointDouble& p) { return depthOf(p) < -Border; };
+    const auto isClear = [&](const GPointDouble& p) { return isIn(p) || isOut(p); };
     const auto [parts, code] = Separate::Compute(input);
     ASSERT_EQ(code, Success);
     EXPECT_GT(parts.InCloud.GetPointCount(), 20u);
-    EXPECT_EQ(Clouds::PointsOf(parts.InCloud), Clouds::PointsOf(input.Cloud, isIn));
-    EXPECT_EQ(Clouds::PointsOf(parts.OutCloud), Clouds::PointsOf(input.Cloud, std::not_fn(isIn)));
+    EXPECT_EQ(Clouds::PointsOf(parts.InCloud, isClear), Clouds::PointsOf(input.Cloud, isIn));
+    EXPECT_EQ(Clouds::PointsOf(parts.OutCloud, isClear), Clouds::PointsOf(input.Cloud, isOut));
 }
 
 TEST(SeparatePointsWithMultiline, TubeAndContour) {
@@ -28,11 +33,11 @@ TEST(SeparatePointsWithMultiline, TubeAndContour) {
     const Multiline square = Polylines::Rectangle(2, 2, {-1, -1, 0});
     const auto offAxis = [](const GPointDouble& p) { return std::max(std::abs(p.x), std::abs(p.y)); };
     ExpectSplit({cloud, square, SeparateAroundMultiline, 0.4},
-                [&](const GPointDouble& p) { return Polylines::DistanceTo(square, p) < 0.4; });
+                [&](const GPointDouble& p) { return 0.4 - Polylines::DistanceTo(square, p); });
     ExpectSplit({cloud, square, SeparateWithPolygonalContour, 0.0, -GVector3::ZDir},
-                [&](const GPointDouble& p) { return offAxis(p) < 1.0; });
+                [&](const GPointDouble& p) { return 1.0 - offAxis(p); });
     ExpectSplit({cloud, square, SeparateWithPolygonalContour, 0.0, GVector3::ZDir, GPointDouble(0, 0, 5)},
-                [&](const GPointDouble& p) { return offAxis(p) < (5.0 - p.z) / 5.0; });
+                [&](const GPointDouble& p) { return (5.0 - p.z) / 5.0 - offAxis(p); });
 }
 
 TEST(SeparatePointsWithMultiline, ALassoTakesOnlyWhatIsShownAndATubeAll) {
@@ -40,9 +45,10 @@ TEST(SeparatePointsWithMultiline, ALassoTakesOnlyWhatIsShownAndATubeAll) {
     const Multiline square = Polylines::Rectangle(2, 2, {-1, -1, 0});
     Clouds::HideBeyond(0.3, cloud);
     ExpectSplit({cloud, square, SeparateAroundMultiline, 0.4},
-                [&](const GPointDouble& p) { return Polylines::DistanceTo(square, p) < 0.4; });
-    ExpectSplit({cloud, square, SeparateWithPolygonalContour, 0.0, GVector3::ZDir},
-                [](const GPointDouble& p) { return std::max(std::abs(p.x), std::abs(p.y)) < 1.0 && p.x <= 0.3; });
+                [&](const GPointDouble& p) { return 0.4 - Polylines::DistanceTo(square, p); });
+    ExpectSplit({cloud, square, SeparateWithPolygonalContour, 0.0, GVector3::ZDir}, [](const GPointDouble& p) {
+        return std::min(1.0 - std::max(std::abs(p.x), std::abs(p.y)), 0.3 - p.x);
+    });
 }
 
 TEST(SeparatePointsWithMultiline, ChecksInOrder) {

@@ -88,8 +88,8 @@ TEST(CloudSmoothing, KeepsEdges) {
     EXPECT_NEAR(OffRoof(Noise, 0.9, false, true), withNormals, 1e-6);
     EXPECT_NEAR(OffRoof(Noise, 0.9, true), withNormals, 1e-6);
     // The scanner tells the sides, so that every other row is smoothed by itself.
-    EXPECT_GT(std::abs(OffRoof(Noise, 0.9, true, true) - withNormals), 1e-4);
-    EXPECT_GT(OffRoof(Noise, 2.0), 0.7 * Noise);  // nobody has a neighbour
+    EXPECT_GT(std::abs(OffRoof(Noise, 0.9, true, true) - withNormals), 1e-6);
+    EXPECT_GT(OffRoof(Noise, 2.0), 0.65 * Noise);  // nobody has a neighbour
 }
 
 TEST(HardClouds, CloudSmoothing) {

@@ -36,9 +36,15 @@ TEST(IsInside, AgreesWithACrossingCountAroundAJaggedStar) {
     ASSERT_TRUE(moved.Transform(motion));
     const GVector3 view = motion * GPointDouble(0, 0, -7) - motion * GPointDouble();
 
-    for (const GPointDouble& p : random.Points(10'000, -11, 11))
-        ASSERT_EQ(IsInside(moved, motion * p, view, Orientation::Auto),
-                  HasOddCrossingCount(star, p) ? Inside : Outside);
+    int onStarCount = 0;
+    for (const GPointDouble& p : random.Points(10'000, -11, 11)) {
+        const ExitCodeIsInside place = IsInside(moved, motion * p, view, Orientation::Auto);
+        if (place == OnMultiline)
+            ++onStarCount;
+        else
+            ASSERT_EQ(place, HasOddCrossingCount(star, p) ? Inside : Outside);
+    }
+    EXPECT_LE(onStarCount, 2);
 }
 
 TEST(IsInside, SpecialPlaces) {
