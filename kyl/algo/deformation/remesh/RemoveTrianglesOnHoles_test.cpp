@@ -94,6 +94,7 @@ TEST(RemoveTrianglesOnHoles, SliversAroundAVertexGoWhereEachHasAHole) {
     Random random(3);
     std::uniform_real_distribution<double> place(-10.0, 10.0);
     PointCloud cloud;
+    cloud.AddPoint({0.0, 0.0, 0.0});  // a hole in the middle would be one of each sliver
     for (int i = 0; i < 1500; ++i) cloud.AddPoint({place(random), place(random), 0.0});
     cloud.Convert().SetScanningDirection({0.0, 0.0, 1.0});
     cloud.CreateSpaceTree(PointCloud::SpaceTreeWaitMode::Wait);
