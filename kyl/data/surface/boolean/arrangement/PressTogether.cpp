@@ -97,8 +97,9 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
             const double height = std::min(heightX, heightY);
             if (height > tolerance || isBeside(x, normal, y) || isBeside(y, other, x)) continue;
             if (std::min(widthOf(x), widthOf(y)) < LeastWidth * tolerance) continue;
-            if (areExact && FindSidesOfCorners(solids.Faces[first], solids.Faces[second]) != std::array{0, 0, 0})
-                areExact = false;
+            const bool isExact = FindSidesOfCorners(solids.Faces[first], solids.Faces[second]) == std::array{0, 0, 0};
+            if (isExact && !areBoth) continue;  // one solid touches itself there. Pressed, it would fold
+            if (!isExact) areExact = false;
             if (areBoth && solids.IsOfB(second))
                 found[part].push_back({first, second, normal, height});
             else if (areBoth)
@@ -109,7 +110,7 @@ std::optional<std::vector<GPointDouble>> PressTogether(const GridSurface& solids
                 found[part].push_back({second, first, -1.0 * normal, height});
         }
     });
-    // Exact faces are cut where they lie. But beside others they move along, as their corners may belong to both.
+    // Exact faces of two solids are cut where they lie. But beside others they move along, as corners belong to both.
     if (areExact) return {};
     double mostHeight = std::ldexp(0x1p-49, MostBits) / solids.Scale;  // what rounding does
     for (const std::vector<Press>& some : found)
