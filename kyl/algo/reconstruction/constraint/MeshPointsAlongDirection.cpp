@@ -37,9 +37,6 @@ using Partition::Octree2D::VoxBaseVertex2D;
 namespace {
 
 constexpr std::size_t MostWithoutQuadtree = 1000;  // points
-// How many triangles away from a point the mesh may be made anew. The usual depth would leave edges that aren't
-// Delaunay's, between scan lines above all. This one does so only where 1,000 points or more lie on one circle.
-constexpr int Depth = 30;
 
 // A mesh that takes points, as seen in a frame; null: along z.
 class Triangulation {
@@ -56,8 +53,8 @@ public:
     MeshVertex* Insert(const GPointDouble& p, double tolerance) {
         if (!p.IsValid()) return nullptr;
         const std::uint32_t count = m_Mesh.Vertices.size();
-        m_Mesh.AddPointVoro2D(Depth, p, m_Frame, /*attrib=*/0, /*skipHeightTest=*/0, tolerance, m_Quadtree.get(),
-                              nullptr);
+        m_Mesh.AddPointVoro2D(GPolyhedron::UsualDepth, p, m_Frame, /*attrib=*/0, /*skipHeightTest=*/0, tolerance,
+                              m_Quadtree.get(), nullptr);
         m_Steps.Progress(1.0, ProgressMode::Increment);
         return m_Mesh.Vertices.size() > count ? m_Mesh.Vertices[count] : nullptr;
     }
