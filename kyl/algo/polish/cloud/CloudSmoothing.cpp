@@ -3,7 +3,8 @@
 // finds all new places first and then stores them: no point sees another that has moved already.
 //
 // Beside an edge, the neighbours spread more across their plane than noise explains, and the plane cuts the edge off.
-// Such a point goes by the planes of those of its neighbours that lie on flat ground, continued to it.
+// Such a point goes by the planes of those of its neighbours that lie on flat ground, continued to it. Those that pass
+// farther from it than noise explains are of another wall.
 #include "kyl/algo/polish/cloud/CloudSmoothing.h"
 
 #include <algorithm>
@@ -77,8 +78,9 @@ public:
 
     // From each point to its new place.
     std::vector<GVector3> FindWays(Thermometer* progress) const {
-        constexpr double Tolerance = 1.3;  // of the spread: few points vary that much
-        const Data::Cloud::ScanNoise noise(m_Tree, m_Cloud.Convert(), 0, m_Cloud.GetPointCount());
+        constexpr double Tolerance = 1.7;  // of the spread: few points vary that much, and noise is told too low
+        constexpr double Farthest = 7.0;   // deviations from a plane to a point: no noise throws one so far
+        const auto noise = Data::Cloud::FindNoiseForPlanes(m_Tree, m_Cloud.Convert(), m_Input.NeighborhoodSize);
         std::vector<Plane> planes(m_Cloud.GetPointCount());
         std::vector<char> isFlat(planes.size());
         ForEachPoint(0.7, progress, [&](std::size_t i, const GPointDouble& p, KNNResultSet& found) {
@@ -92,12 +94,15 @@ public:
                 ways[i] = planes[i].Normal * planes[i].Height;
                 return;
             }
+            const double farthest = Farthest * noise.At(p);
             GVector3 sum;
             double count = 0.0;
             for (const KNNResult& neighbour : Search(i, p, found)) {
                 const auto& [normal, height, spread] = planes[neighbour.Index];
                 if (!isFlat[neighbour.Index] || !normal.IsValid()) continue;
-                sum += normal * (Dot(neighbour.Point - p, normal) + height);
+                const double way = Dot(neighbour.Point - p, normal) + height;
+                if (std::abs(way) > farthest) continue;
+                sum += normal * way;
                 ++count;
             }
             if (count > 0.0) ways[i] = sum / count;

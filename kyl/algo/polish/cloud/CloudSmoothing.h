@@ -4,10 +4,10 @@
 //     const auto code = CloudSmoothing::Compute({.Iterations = 3, .NeighborhoodSize = 20}, inOut);
 //
 // Only coordinates change, and not those of clouds that shared points with this one. Edges stay sharp where they show
-// through the noise. Planes cut across bends, so a curved surface shrinks a little with each round: for noise of a
-// tenth of the spacing one round is enough, and ImproveCloud follows bends better. It also keeps the two sides of thin
-// sheets apart: here those within some three spacings are drawn together, unless all points have scanning directions
-// and a NormalCosineThreshold is set.
+// through the noise, and a point that lies farther off the surface than noise explains stays there. Planes cut across
+// bends, so a curved surface shrinks a little with each round: for noise of a tenth of the spacing one round is enough,
+// and ImproveCloud follows bends better. It also keeps the two sides of thin sheets apart: here those within some three
+// spacings are drawn together, unless all points have scanning directions and a NormalCosineThreshold is set.
 #pragma once
 
 #include <cstdint>

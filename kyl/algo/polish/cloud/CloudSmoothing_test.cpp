@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/testing/Clouds.h"
 #include "kyl/testing/HandledExceptions.h"
@@ -83,13 +85,45 @@ TEST(CloudSmoothing, KeepsEdges) {
     constexpr double Off = -1.0, Noise = 0.2;
     EXPECT_LT(OffRoof(0.0, Off), 1e-4);
     const double withoutNormals = OffRoof(Noise, Off), withNormals = OffRoof(Noise, 0.9);
-    EXPECT_LT(withoutNormals, 0.2 * Noise);
+    EXPECT_LT(withoutNormals, 0.25 * Noise);
     EXPECT_LT(withNormals, withoutNormals);
     EXPECT_NEAR(OffRoof(Noise, 0.9, false, true), withNormals, 1e-6);
     EXPECT_NEAR(OffRoof(Noise, 0.9, true), withNormals, 1e-6);
     // The scanner tells the sides, so that every other row is smoothed by itself.
     EXPECT_GT(std::abs(OffRoof(Noise, 0.9, true, true) - withNormals), 1e-6);
     EXPECT_GT(OffRoof(Noise, 2.0), 0.65 * Noise);  // nobody has a neighbour
+}
+
+TEST(CloudSmoothing, KeepsEdgesOfSmallCloudsInAnyOrder) {
+    constexpr double Side = 26.0;  // so that points lie about 1 apart
+    Random random;
+    std::vector<GPointDouble> cube;
+    for (int i = 0; i < 4000; ++i) {
+        cube.push_back(random.Point(0.0, Side));
+        cube.back()[i % 3] = (i % 2 ? Side : 0.0) + random.Gaussian(0.02);
+    }
+    for (int order = 0; order < 10; ++order) {
+        std::shuffle(cube.begin(), cube.end(), random);
+        PointCloud cloud = Clouds::From(cube);
+        ASSERT_EQ(Smooth(cloud, {2, 20}), Success);
+        for (const GPointDouble& p : PointsOf(cloud))
+            ASSERT_LT(std::min({p.x, p.y, p.z, Side - p.x, Side - p.y, Side - p.z}), 0.3) << order;
+    }
+}
+
+// Far from a scanner the ground has few points, and many of those nearest to them lie on the wall behind.
+TEST(CloudSmoothing, PointsBesideWallsStay) {
+    constexpr double Noise = 0.01;
+    Random random;
+    std::vector<GPointDouble> points;
+    for (int y = 0; y < 60; ++y) {
+        for (int z = 0; z < 30; ++z) points.emplace_back(random.Gaussian(Noise), y, z);
+        for (int x = 3; x < 60 && y % 3 == 0; x += 3) points.emplace_back(x, y, random.Gaussian(Noise));
+    }
+    PointCloud cloud = Clouds::From(points);
+    ASSERT_EQ(Smooth(cloud, {2, 20}), Success);
+    const std::vector<GPointDouble> smooth = PointsOf(cloud);
+    for (std::size_t i = 0; i < points.size(); ++i) ASSERT_LT((smooth[i] - points[i]).Length(), 10.0 * Noise) << i;
 }
 
 TEST(HardClouds, CloudSmoothing) {
