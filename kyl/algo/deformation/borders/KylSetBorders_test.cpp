@@ -149,6 +149,22 @@ TEST(KylSetBorders, ARaggedRimEndsOnItsLines) {
     }
 }
 
+// The contour runs along edges, too, and rounding decides on which side of them.
+TEST(KylSetBorders, AGriddedSheetEndsOnLinesAlongItsGrid) {
+    for (int degrees = 0; degrees < 90; degrees += 10) {
+        SCOPED_TRACE(degrees);
+        const auto turned = [angle = degrees * Pi / 180](const GPointDouble& p) {
+            return GPointDouble(p.x * std::cos(angle) - p.y * std::sin(angle),
+                                p.x * std::sin(angle) + p.y * std::cos(angle), 0.0);
+        };
+        Mesh mesh = Shapes::Mapped(Shapes::Sheet(20, 20), turned);
+        const Multiline line{turned({0, 2, 0}), turned({18, 2, 0}), turned({18, 20, 0})};
+        EXPECT_EQ(SetBorders(mesh, {line}, 3.0).Failures, 0);
+        ExpectOneFlatSheet(mesh, 1);
+        EXPECT_NEAR(mesh.ComputeSurface(), 18.0 * 18.0, 1e-3);
+    }
+}
+
 TEST(KylSetBorders, AnOpenLineRebuildsOnlyItsStretchOfTheRim) {
     Mesh mesh = Square();
     const Multiline line{{-1, -2, 0}, {1, -2, 0}};

@@ -82,13 +82,18 @@ struct Trial {
     bool SpansLine = false;  // in one piece
 };
 
+// The place of a contour's end along the line: whole at a vertex, which rounding may miss.
+double PlaceOfEnd(const GPointDouble& end, const LineLocator& locator) {
+    const double place = locator.ParameterOnPolyline(end), vertex = std::round(place);
+    return (locator.PointAt(place) - locator.PointAt(vertex)).Length() <= s_AbsoluteAccuracy ? vertex : place;
+}
+
 Trial ClassifyContourLines(const BorderLines& isoLines, const LineLocator& locator) {
     Trial trial;
     std::vector<ContourInterval> intervals;
     for (Multiline line : isoLines) {
         if (line.IsClosed()) continue;
-        double start = locator.ParameterOnPolyline(line.GetFirstPoint());
-        double end = locator.ParameterOnPolyline(line.GetLastPoint());
+        double start = PlaceOfEnd(line.GetFirstPoint(), locator), end = PlaceOfEnd(line.GetLastPoint(), locator);
         if (start > end) {
             line.Reverse();
             std::swap(start, end);
@@ -339,7 +344,14 @@ std::vector<Triangle*> Border::ComputeRoughCleaningContour(const Mesh& mesh) {
     AddCapLines(*this, best.AtStart, BorderSide::Start);
     AddCapLines(*this, best.AtEnd, BorderSide::End);
     std::vector<Triangle*> under = PruneShortPieces(*this, mesh);
-    for (const Multiline& line : best.Rejected) AddTrianglesUnder(line, mesh, under);
+    // Where the contour turns a corner along edges, another line may cut that corner, and parts nothing.
+    const std::vector<LineLocator> contour(m_ContourLines.begin(), m_ContourLines.end());
+    const auto isOnContour = [&](const GPointDouble& p) {
+        return std::ranges::any_of(contour,
+                                   [&](const LineLocator& line) { return line.DistanceTo(p) <= s_AbsoluteAccuracy; });
+    };
+    for (const Multiline& line : best.Rejected)
+        if (!std::all_of(line.begin(), line.end(), isOnContour)) AddTrianglesUnder(line, mesh, under);
     return under;
 }
 
