@@ -2,7 +2,7 @@
 //
 //   - A region of very many triangles is halved first, as the time to flatten one grows faster than its size.
 //   - A region whose areas come out too unevenly is cut in two, between its most and its least shrunken triangle; or
-//     halved, where that would take little off a large one. So is one whose image folds over.
+//     halved, where that would take little off. So is one whose image folds over.
 //   - One that can't be flattened at all is cut along feature lines of its own. If that doesn't divide it, regions are
 //     merged less and less readily. In the end it is halved, as a closed disc whose rim is too finely cut for lines.
 //
@@ -34,7 +34,6 @@ namespace {
 
 constexpr double LargestAreaRatio = 2.0;  // between the scales of a chart's triangles: beyond, textures look smeared
 constexpr std::uint32_t MostTriangles = 100'000;  // of a chart
-constexpr std::uint32_t ManyTriangles = 20'000;   // too many to be flattened again after each small cut
 constexpr double FlatAngle = 1e-6;           // below it, feature lines would follow the rounding of the coordinates
 constexpr double LastMergeDivisor = 2048.0;  // after so many halvings of it, the region itself is halved
 
@@ -170,14 +169,14 @@ void UVUnwrapper::HandOver(std::vector<Candidate>& candidates) {
     m_Charts.clear();
 }
 
-// On a rough surface, the way across the flattest edges may close one of the two regions in at once.
+// Where a surface bends all over, the way across the flattest edges may close one of the two regions in at once.
 bool UVUnwrapper::IsCutLopsided(const std::vector<Candidate>& parts) {
     std::uint32_t least = std::numeric_limits<std::uint32_t>::max(), all = 0;
     for (const Candidate& part : parts) {
         least = std::min(least, part.Chart.GetTriangleCount());
         all += part.Chart.GetTriangleCount();
     }
-    return least < all / 8;
+    return least < all / 32;  // a larger share cuts boxes into more charts
 }
 
 std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) const {
@@ -210,7 +209,7 @@ std::optional<UVUnwrapper::Outcome> UVUnwrapper::Flatten(Candidate& candidate) c
             Say(Verbosity::Warning, "ComputeLSCM: dropped a triangle.");
     } else if (isFlat) {
         if (!cut(&UVUnwrapper::CutByArea)) return {};
-        if (chart.GetTriangleCount() > ManyTriangles && IsCutLopsided(outcome.Candidates)) {
+        if (IsCutLopsided(outcome.Candidates)) {
             outcome.Candidates.clear();
             if (!cut(&UVUnwrapper::CutInHalf)) return {};
         }

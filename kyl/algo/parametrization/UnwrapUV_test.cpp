@@ -163,6 +163,7 @@ TEST(UnwrapUV, CutsCurvedMeshesIntoFewCharts) {
         {"box", Shapes::Box({1, 2, 3}, 8), 20},
         {"cube", Shapes::Cube(), 6},
         {"torus", Shapes::Torus(), 28},
+        {"fine torus", Shapes::Torus(5.0, 2.0, 60, 30), 20},
         {"bumpy ball", Shapes::Mapped(Shapes::Sphere(3), bumpy), 64},
         {"disc with two fans", Shapes::Cylinder(5.0, 2.0, 500, 1), 8},
         {"holes that touch", Shapes::Without(Shapes::Sheet(9, 9), isDiagonal), 1},
