@@ -29,8 +29,9 @@ unsigned FlagOf(Mode mode, unsigned keep, unsigned from) {
 }
 
 void TakeSeedPatch(const Triangle& seed, RegionGrower& grower) {
-    // Of the patch that a first fit takes. Without a limit, it would reach into the flat faces beside a rounded edge.
-    constexpr std::size_t MostTriangles = 22;
+    // Of the patch that a first fit takes: two facets to each side, where these run from end to end. A larger one would
+    // reach into the flat faces beside a rounded edge.
+    constexpr std::size_t MostTriangles = 8;
     constexpr double LeastCosineToSeed = 0.7;      // 45 degrees around the axis are enough
     constexpr double LeastCosineAcrossEdge = 0.9;  // beyond 26 degrees it is a sharp edge
     const GVector3 seedNormal = seed.GetNormal(1);

@@ -3,13 +3,13 @@
 //     const auto [bore, code] = ExtractCylinderFromMesh::Compute({.Mesh = part, .SeedPoints = {picked}, .Tolerance =
 //     0.05});
 //
-// It is first fitted to up to 22 smooth triangles at each seed, so on a fine or noisy mesh give several seeds around
-// it. A bore of 13 facets or fewer wants three. Then it spreads across edges, to triangles that lean by up to 60
-// degrees, but not to flat ends. The mesh is only read.
+// It is first fitted to up to 8 smooth triangles at each seed, so on a fine or noisy mesh give several seeds around it.
+// A bore of 13 facets or fewer wants three. Then it spreads across edges, to triangles that lean by up to 60 degrees,
+// but not to flat ends. The mesh is only read.
 //
-// Where the wall has up to three rows of triangles and passes into the next face at less than 26 degrees, as a rounded
-// edge does, these first triangles lie on both: then the fit fails, or without a tolerance gives a wrong cylinder.
-// MeshSegmentation finds such walls.
+// Where the wall passes into the next face at less than 26 degrees, as a rounded edge does, pick its middle: at its two
+// outermost facets, these first triangles may lie on both. Then the fit fails, or gives a wrong cylinder.
+// MeshSegmentation finds such walls, too.
 #pragma once
 
 #include <cstdint>

@@ -126,15 +126,17 @@ TEST(ExtractCylinderFromMesh, FindsANoisyRoundingFromNearlyAnyOfItsTriangles) {
 // The first patch mustn't reach into the faces.
 TEST(ExtractCylinderFromMesh, FindsARoundedEdgeBetweenFlatFaces) {
     constexpr double Radius = 2.0;
-    const Mesh edge(Shapes::Patch(24, 20, [&](double u, double v) {
-        const double step = 24.0 * u, turn = std::clamp(step - 6.0, 0.0, 12.0) * std::numbers::pi / 24.0;
-        return GPointDouble(Radius * std::sin(turn) - 2.0 * std::max(6.0 - step, 0.0), 20.0 * v,
-                            Radius * std::cos(turn) - 2.0 * std::max(step - 18.0, 0.0));
-    }));
-    const std::vector<GPointDouble> middle{{Radius * std::sqrt(0.5), 10.3, Radius * std::sqrt(0.5)}};
-    const auto [output, code] = Extract::Compute({.Mesh = edge, .SeedPoints = middle, .Tolerance = 0.006});
-    ASSERT_EQ(code, Code::Success);
-    EXPECT_NEAR(output.Cylinder.Radius, Radius, 1e-6);
+    for (const int rows : {1, 20}) {
+        const Mesh edge(Shapes::Patch(24, rows, [&](double u, double v) {
+            const double step = 24.0 * u, turn = std::clamp(step - 6.0, 0.0, 12.0) * std::numbers::pi / 24.0;
+            return GPointDouble(Radius * std::sin(turn) - 2.0 * std::max(6.0 - step, 0.0), 20.0 * v,
+                                Radius * std::cos(turn) - 2.0 * std::max(step - 18.0, 0.0));
+        }));
+        const std::vector<GPointDouble> offMiddle{{Radius * std::cos(1.0), 10.3, Radius * std::sin(1.0)}};
+        const auto [output, code] = Extract::Compute({.Mesh = edge, .SeedPoints = offMiddle, .Tolerance = 0.006});
+        ASSERT_EQ(code, Code::Success) << rows;
+        EXPECT_NEAR(output.Cylinder.Radius, Radius, 1e-6);
+    }
 }
 
 // It rises by a hundredth of a millimetre, in metres.
