@@ -95,9 +95,9 @@ void ForEachMarkedFreeEdge(GPolyhedron& mesh, const auto& visit) {
             if (!t->Neighbor[k] && t->GetAttribEdge(k)) visit(*t, k);
 }
 
-// A vertex that no collapse ever suits stays. So does one on a free border, unless it crowds the guide: left down on
-// the rounding, it would fold the end of the ridge.
-void Remove(GPolyhedron& mesh, std::vector<SharpEdgeBand::Removal> removals) {
+// One on a free border only goes if it crowds the guide: left down on the rounding, it would fold the end of the ridge.
+// Returns those that no collapse ever suits, where they have a place on a flank.
+Moves Remove(GPolyhedron& mesh, std::vector<SharpEdgeBand::Removal> removals) {
     using Option = GPolyhedron::VertexRemovalOption;
     // A collapse along a border marks the free edge that it leaves, and no point could go into that.
     std::set<const MeshVertex*> onMarkedBorder;
@@ -105,8 +105,8 @@ void Remove(GPolyhedron& mesh, std::vector<SharpEdgeBand::Removal> removals) {
         onMarkedBorder.insert({t.Vertex[k], t.Vertex[NextCorner(k)]});
     });
     const auto isGoneAfterTrying = [](const SharpEdgeBand::Removal& removal) {
-        const auto& [v, crowdsGuide] = removal;
-        const unsigned options = Option::FlipAfterwards | (crowdsGuide ? unsigned(Option::AlsoOnBorders) : 0u);
+        const auto& [v, place] = removal;
+        const unsigned options = Option::FlipAfterwards | (place ? unsigned(Option::AlsoOnBorders) : 0u);
         return !v->TriUsing ||
                Data::Surface::RemoveVertexForShape(*v, options) == GPolyhedron::VertexRemovalResult::Removed;
     };
@@ -115,6 +115,10 @@ void Remove(GPolyhedron& mesh, std::vector<SharpEdgeBand::Removal> removals) {
         t.SetAttribEdge(k, onMarkedBorder.contains(t.Vertex[k]) && onMarkedBorder.contains(t.Vertex[NextCorner(k)]));
     });
     mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    Moves left;
+    for (const auto& [v, place] : removals)
+        if (place) left.push_back({v, *place});
+    return left;
 }
 
 // Puts a vertex into the mesh under each point of the guides, and tells where it belongs. Some may be refused.
@@ -210,7 +214,7 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
     mesh.UpdateTriUsing();
     const auto [removals, moves] = band->Classify(handle, progress.Next());
     progress.Next();  // without a stop, which would leave collapsed vertices in the table
-    Remove(mesh, removals);
+    const Moves left = Remove(mesh, removals);
     FlipAround(mesh, moves);
     Apply(mesh, moves);
 
@@ -221,6 +225,7 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
         withoutOctree.emplace(mesh, octree.IsKept() ? MeshEdit::Octree::Rebuild : MeshEdit::Octree::Drop);
     mesh.UpdateTriUsing();
     RemoveBorderSlivers(mesh, lifts, SliverHeight * band->Step);
+    Apply(mesh, left);  // not before: so near to the guide they would dent the chamfer
     Apply(mesh, lifts);
 
     Thermometer* const finishing = progress.Next();

@@ -9,9 +9,9 @@
 // times as long, as many of them are cut for each of its points.
 //
 // Triangles that are turned against their neighbours are turned over first. The vertices that were moved are selected
-// afterwards, beside those that were before. Textures follow, and go on into the new edge, as do values and colours
-// that change evenly there. Vertices that no triangle uses are deleted. The mesh has a search octree afterwards if it
-// had one.
+// afterwards, but for a few close to the new edge, beside those that were before. Textures follow, and go on into the
+// new edge, as do values and colours that change evenly there. Vertices that no triangle uses are deleted. The mesh has
+// a search octree afterwards if it had one.
 #pragma once
 
 #include <cstdint>

@@ -79,6 +79,28 @@ TEST(RemeshSharpEdge, ARoundedRightAngleBecomesSharp) {
     }
 }
 
+// Some of its vertices suit no collapse; which, depends on the order of all.
+TEST(RemeshSharpEdge, AChamferBecomesSharpInAnyOrderOfItsVertices) {
+    const auto [places, triangles] = Shapes::ToArrays(Shapes::Patch(14, 15, [](double u, double v) {
+        const double s = 14 * u - 7;  // the chamfer from -3 to 3
+        return GPointDouble(std::min({s, (s - 3) / 2, 0.0}), 15 * v, std::min({-s, (-s - 3) / 2, 0.0}));
+    }));
+    for (const unsigned stride : {7u, 19u, 29u}) {
+        SCOPED_TRACE(stride);
+        std::vector<GPointDouble> points(places.size());
+        const auto indexOf = [&](std::size_t i) { return unsigned(i * stride % points.size()); };
+        for (std::size_t i = 0; i < places.size(); ++i) points[indexOf(i)] = places[i];
+        std::vector<Shapes::Corners> corners;
+        for (const auto& [a, b, c] : triangles) corners.push_back({indexOf(a), indexOf(b), indexOf(c)});
+        Mesh mesh = Shapes::FromArrays(points, corners);
+        const std::vector<Multiline> lines{{{0, 0, 0}, {0, 15, 0}}};
+        ASSERT_EQ(RemeshSharpEdge::Compute({lines, {-4, 7.5, 0}}, {mesh}), ExitCode::Success);
+        ExpectSound(mesh);
+        EXPECT_NEAR(ChainLength(mesh, lines[0]), 15, 1e-5);
+        for (const GPointDouble& p : VerticesOf(mesh)) EXPECT_NEAR(std::max(p.x, p.z), 0, 1e-3);
+    }
+}
+
 TEST(RemeshSharpEdge, EvenValuesAndTexturesGoOnIntoTheEdge) {
     for (const double unit : {1.0, 0.001}) {
         SCOPED_TRACE(unit);

@@ -129,7 +129,7 @@ public:
         if (place && !place->CrowdsGuide)
             fates.Moves.push_back({&v, place->Point});
         else
-            fates.Removals.push_back({&v, place.has_value()});
+            fates.Removals.push_back({&v, place ? std::optional(place->Point) : std::nullopt});
     }
 
 private:
@@ -171,9 +171,9 @@ private:
         const double fraction = ProjPtLine(foot, p, start, underEnd, WriteFoot::Never);
         if (!(fraction >= 0.0)) return {};
 
-        const GPointDouble target = start + (end - start) * fraction;
+        const GPointDouble target = start + (end - start) * std::min(fraction, 1.0);
         const double squareRoom = std::min(squareRadius, m_Band.Step * m_Band.Step);
-        return Place{target, fraction > 1.0 || (target - end).SquareLength() < squareRoom};
+        return Place{target, (target - end).SquareLength() < squareRoom};
     }
 
     const SharpEdgeBand& m_Band;

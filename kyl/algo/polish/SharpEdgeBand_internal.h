@@ -17,7 +17,7 @@ struct SharpEdgeBand {
     };
     struct Removal {
         MeshVertex* Vertex;
-        bool CrowdsGuide = false;  // else it has no place on a flank
+        std::optional<GPointDouble> Place;  // on a flank, where it would crowd the guide
     };
 
     std::vector<Multiline> Guides;   // where the edges are to be
