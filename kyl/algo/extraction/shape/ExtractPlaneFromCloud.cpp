@@ -40,6 +40,12 @@ std::optional<PlaneHelpers> FitSeedPlane(const Input& iParam, GCloud& selection,
                        .IsPointFixed = iParam.ForcedPoint.has_value()};
     const int failed = BestPlaneOf(selection, plane.Point, plane.Normal, {.Flags = FitFlagsOf(iParam)});
     if (failed || !plane.Normal.IsValid()) return {};
+    if (plane.IsPointFixed && !plane.IsNormalFixed) {
+        // With the seeds' own normal, a plane through a point far from them would pass beside them.
+        Matrix3x3 axes;
+        selection.GetInertiaOrientation(axes, &plane.Point, nullptr, nullptr);
+        plane.Normal = axes.Row(2);
+    }
     selection.ResetBits(false);
     progress.Progress(progress.GetStep(), ProgressMode::Increment);
     return plane;

@@ -105,6 +105,19 @@ TEST(ExtractPlaneFromCloud, KeepsWhatIsForcedAndFacesTheScanner) {
     EXPECT_EQ(room.Cloud.Convert().GetType(), GCloud::NoValue);
 }
 
+TEST(ExtractPlaneFromCloud, PassesThroughAPointFarFromTheSeeds) {
+    for (const unsigned seed : {1, 2, 3, 4}) {
+        const Room room(1000, seed);
+        const auto [output, code] = Extract::Compute({.Cloud = room.Cloud,
+                                                      .SeedPoints = {room.Pick({0.5, 0, 1})},
+                                                      .ExtractionTolerance = 0.004,
+                                                      .FillCloseCloud = true,
+                                                      .ForcedPoint = GPointDouble(4, 0, 1)});
+        ASSERT_EQ(code, Code::Success) << seed;
+        EXPECT_GT(output.CloseCloud.GetPointCount(), 0.98 * room.WallCount) << seed;
+    }
+}
+
 TEST(ExtractPlaneFromCloud, NormalsKeepItOutOfAWallThatCrossesItsSlab) {
     Clouds::Points points;
     for (int i = 0; i <= 80; ++i) {
