@@ -5,8 +5,8 @@
 //     0.15});
 //
 // The pick may be off by more than a diameter, if the point nearest to it lies in the plane of the target. Only the
-// points within two diameters of it are looked at: of several targets there, the clearest is given, not the nearest.
-// They are found by the cloud's octree, which is built if it is missing.
+// points within two diameters of it are looked at: of several targets there, the clearest is given, and of equally
+// clear ones the nearest. They are found by the cloud's octree, which is built if it is missing.
 #pragma once
 
 #include <cstdint>

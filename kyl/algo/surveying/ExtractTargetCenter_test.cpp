@@ -8,6 +8,7 @@
 
 #include "kyl/algo/surveying/TargetCross.h"
 #include "kyl/algo/surveying/TargetPlane.h"
+#include "kyl/algo/surveying/TargetSearch_internal.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/GCloud.h"
@@ -39,11 +40,12 @@ void SetIntensities(GCloud& cloud, const std::vector<float>& values) {
     cloud.UpdateGradientRange();
 }
 
-PointCloud Wall(const Matrix3x4& pose, Random& random, const std::function<bool(double, double)>& isDark) {
+PointCloud Wall(const Matrix3x4& pose, Random& random, const std::function<bool(double, double)>& isDark,
+                int reach = 30) {
     PointCloud cloud;
     std::vector<float> values;
-    for (int i = -30; i <= 30; ++i) {
-        for (int j = -30; j <= 30; ++j) {
+    for (int i = -reach; i <= reach; ++i) {
+        for (int j = -reach; j <= reach; ++j) {
             const GVector3 jitter = random.Vector(-0.5, 0.5);
             const GPointDouble p = GPointDouble(i + jitter.x, j + jitter.y, 0.1 * jitter.z) * Spacing;
             cloud.AddPoint(pose * p);
@@ -78,6 +80,20 @@ TEST(ExtractTargetCenter, FindsTheCrossInAnyPose) {
     }
 }
 
+TEST(ExtractTargetCenter, GivesThePickedOneOfTwoTargets) {
+    Random random;
+    const GPointDouble centre(0.6 * Diameter, 0, 0), other(-centre.x, 0, 0);
+    const auto isDark = [&](double x, double y) {
+        return IsDarkQuarter(x - centre.x, y) || IsDarkQuarter(x - other.x, y);
+    };
+    const PointCloud wall = Wall({}, random, isDark, 50);
+    for (const GPointDouble& picked : {centre, other}) {
+        const auto [target, code] = ExtractTargetCenter::Compute({wall, picked, Diameter});
+        ASSERT_EQ(code, ExitCode::Success);
+        EXPECT_LT((target.Center - picked).Length(), Spacing / 2);
+    }
+}
+
 TEST(ExtractTargetCenter, FindsNoTargetWhereThereIsNone) {
     Random random;
     const std::function<bool(double, double)> patterns[] = {[](double, double) { return false; },
@@ -102,6 +118,22 @@ TEST(ExtractTargetCenter, TakesHardInput) {
         SetIntensities(cloud.Convert(), stripes);
         EXPECT_EQ(ExtractTargetCenter::Compute({cloud, c.origin, c.size}).ExitCode, ExitCode::TargetNotFound);
     });
+}
+
+TEST(TargetSearch, FindsTheSameEdgesInAnyOrder) {
+    Clouds::Points points = Clouds::PointsOf(Clouds::InCube(200, 1.0));
+    Clouds::Points edges[2];
+    for (Clouds::Points& found : edges) {
+        PointCloud cloud = Clouds::From(points);
+        std::vector<float> values;
+        for (const GPointDouble& p : points) values.push_back(p.x > 0.0 ? 1.0f : 0.0f);
+        SetIntensities(cloud.Convert(), values);
+        found = Clouds::PointsOf(Details::ComputeEdgeCenterCloud(cloud, 0.5, -1));
+        std::ranges::sort(found, {}, &GPointDouble::x);
+        std::ranges::reverse(points);
+    }
+    const auto areSame = [](const GPointDouble& a, const GPointDouble& b) { return a.IsEqual(b); };
+    EXPECT_TRUE(std::ranges::equal(edges[0], edges[1], areSame));
 }
 
 TEST(TargetPlane, IsCentredOnTheExtentAndTheMedianHeight) {

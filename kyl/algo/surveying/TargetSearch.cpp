@@ -29,10 +29,12 @@ constexpr double Inner = 0.8;  // of the diameter: its rim isn't looked at
 // In diameters, too.
 constexpr double FitBand = 0.3 * Inner, OffDistance = 0.05 * Inner, LeastExtent = 0.8 * Inner, WidestGap = Inner / 3.0;
 
+// The nearest one first: of equally clear targets, the first one is taken.
 std::vector<GVector3> MakeCandidateOffsets(double step, int count) {
     std::vector<GVector3> offsets;
     for (int i = -(count / 2); i <= count / 2; ++i)
         for (int j = -(count / 2); j <= count / 2; ++j) offsets.emplace_back(i * step, j * step, 0.0);
+    std::ranges::stable_sort(offsets, {}, &GVector3::SquareLength);
     return offsets;
 }
 
@@ -135,7 +137,8 @@ PointCloud ComputeEdgeCenterCloud(const PointCloud& cloud, double threshold, int
         values.push_back(value);
     });
 
-    // A pair is noted by its later point, for its earlier one, which keeps the nearest partner.
+    // A point offers itself to the nearest one across the edge, which keeps the nearest of those that do. So two that
+    // are each other's nearest count twice.
     const KDTree tree(points);
     KNNResultSet near(NeighborCount);
     std::map<std::size_t, std::pair<double, std::size_t>> partners;
@@ -144,7 +147,7 @@ PointCloud ComputeEdgeCenterCloud(const PointCloud& cloud, double threshold, int
         const auto across = std::ranges::find_if(near.GetResults(), [&](const KNNResult& n) {
             return IsAcrossThreshold(values[i], values[n.Index], threshold);
         });
-        if (across == near.GetResults().end() || across->Index > i) continue;
+        if (across == near.GetResults().end()) continue;
         const std::pair offer(across->SquareDistance, i);
         auto& kept = partners.try_emplace(across->Index, offer).first->second;
         kept = std::min(kept, offer);
