@@ -3,8 +3,8 @@
 // planes in an octree whose leaves are about twice as large as these gaps. Where the points lie farther apart than
 // elsewhere, or the lines of a scanner do, a plane reaches beyond its leaf.
 //
-// A plane goes through a single point, and the nearest of several planes counts. So noise brings the surface closer to
-// the measured point, and the mean height there, as the points around tell it, puts it back.
+// A plane goes through a single point, and the nearest of several counts. So noise brings the surface closer to the
+// measured point, and the mean height there, as the points around tell it, puts it back.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -165,9 +165,6 @@ private:
         }
         if (!plane.m_Found) return testsNormal ? Deviation() : toMatch;
 
-        // Where no plane lies below the point, the nearest of all points is better than the nearest representative.
-        const double toPlane = std::sqrt(plane.m_BestSqDist);
-        if (!plane.m_IsOnPlane && !testsNormal && !m_Direction && distance < toPlane) plane.MoveFoot(match->Point);
         MoveToMeanHeight(plane);
         if (m_Direction && IsForwardOnly() && plane.m_Sign < 0) return {};
         return {plane.m_Sign * std::sqrt(plane.m_BestSqDist), plane.m_BestPoint, plane.m_BestNormal};

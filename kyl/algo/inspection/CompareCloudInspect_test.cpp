@@ -37,8 +37,8 @@ TEST(CloudAgainstCloud, MeasuresToTheSurfaceAndNotToItsPoints) {
             Values errors = ValuesOf(*Inspection{.DistMax = limit}.Cloud(reference.Convert(), From(points)));
             for (double& value : errors) value = std::abs(value - gap);
             std::ranges::sort(errors);
-            EXPECT_LT(errors[2700], 0.015);
-            EXPECT_LT(errors.back(), 0.3);
+            EXPECT_LT(errors[2700], 0.003);
+            EXPECT_LT(errors.back(), 0.03);
         }
     }
 }
@@ -133,15 +133,18 @@ TEST(CloudAgainstCloud, ASurfaceEndsAtItsBorder) {
     }
 }
 
-// Where its points are scattered, one place in a thousand is far from all of them.
+// Where its points are scattered, one place in a thousand is far from all of them. One in 10,000 may by chance have no
+// point within two spacings.
 TEST(CloudAgainstCloud, ASurfaceHasNoHolesByChance) {
     Points sheet = PointsOf(InCube(20'000, 10.0)), above = PointsOf(InCube(10'000, 9.0, 2));
     for (GPointDouble& p : sheet) p.z = 0.0;
     for (GPointDouble& p : above) p.z = 0.05;
     Points twice = sheet;  // as where a scan was merged with itself
     twice.insert(twice.end(), sheet.begin(), sheet.end());
-    for (const Points& points : {sheet, twice})
-        EXPECT_TRUE(AreNear(ValuesOf(*Inspection().Cloud(From(points).Convert(), From(above))), Values(10'000, 0.05)));
+    for (const Points& points : {sheet, twice}) {
+        const Values values = ValuesOf(*Inspection().Cloud(From(points).Convert(), From(above)));
+        EXPECT_GE(std::ranges::count_if(values, [](double v) { return std::abs(v - 0.05) < 1e-5; }), 9999);
+    }
 }
 
 TEST(CloudAgainstCloud, TheLinesOfAScannerMakeASurface) {

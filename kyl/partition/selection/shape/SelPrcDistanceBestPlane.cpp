@@ -13,32 +13,6 @@
 
 namespace kyl::Partition::Selection {
 
-namespace {
-
-// In leaf sides of the octree, or in reaches if these are more.
-constexpr double LargestLeaf = 4.1;  // larger ones hold strays, which have no plane
-constexpr double UsualLeaf = 1.5;
-constexpr double NearPoints = 1.0;  // on a surface, hardly any place is farther from all points
-
-constexpr double Widening = 1.05;     // of a leaf, within which its plane holds
-constexpr double Neighborhood = 3.0;  // of a leaf, with those around it
-
-bool IsInCell(const GPointDouble& p, const VoxOcExplo3D& cell, double widening) {
-    const GVector3 way = p - cell.centre;
-    return std::max({std::abs(way.x), std::abs(way.y), std::abs(way.z)}) <= cell.size * 0.5 * widening;
-}
-
-double SquareDistanceFromPoints(const GPointDouble& p, const Octree3D::VoxOctree3D& leaf) {
-    double least = std::numeric_limits<double>::max();
-    for (std::uint32_t i = 0; i < leaf.GetSubsetNumber(); ++i) {
-        const Data::Cloud::PointInfo point = leaf.leaf.points[i];
-        least = std::min(least, (WorldPoint(point.Point, point.Subset) - p).SquareLength());
-    }
-    return least;
-}
-
-}  // namespace
-
 SelPrcDistanceBestPlane::SelPrcDistanceBestPlane(const Data::Cloud::GCloud* cloud, const GPointDouble& queryPoint,
                                                  const GVector3* refDir, double maxSqDist, const GVector3* direction,
                                                  bool allowFlip, bool useRefDir, double minCos,
@@ -62,11 +36,23 @@ bool SelPrcDistanceBestPlane::IsWithinReach(double squareDistance) const {
     return isNear && squareDistance < m_SqToBeat;
 }
 
-bool SelPrcDistanceBestPlane::IsOnTheWay(const GPointDouble& representative, double cellSize) const {
-    const GVector3 way = representative - m_QueryPoint;
+PointInfo SelPrcDistanceBestPlane::FindNearestPoint(const Octree3D::VoxOctree3D& leaf, GPointDouble& position) const {
+    PointInfo nearest;
+    double least = std::numeric_limits<double>::max();
+    for (std::uint32_t i = 0; i < leaf.GetSubsetNumber(); ++i) {
+        const PointInfo point = leaf.leaf.points[i];
+        const GPointDouble p = WorldPoint(point.Point, point.Subset);
+        const GVector3 way = p - m_QueryPoint;
+        const double square = (way - Dot(way, m_Direction) * m_Direction).SquareLength();
+        if (square < least) least = square, nearest = point, position = p;
+    }
+    return nearest;
+}
+
+bool SelPrcDistanceBestPlane::IsOnTheWay(const GPointDouble& p, double reach) const {
+    const GVector3 way = p - m_QueryPoint;
     const double along = Dot(way, m_Direction);
-    // The plane of a leaf may be met ahead though its representative lies behind.
-    if ((way - along * m_Direction).Length() < cellSize) return m_AllowFlip || along >= -cellSize;
+    if ((way - along * m_Direction).Length() < reach) return true;
     return m_MinCos > -1.0 && (m_AllowFlip ? std::abs(along) : along) >= m_MinCos * way.Length();
 }
 
@@ -82,49 +68,39 @@ SelProc_VoxSelectedOutput SelPrcDistanceBestPlane::VoxSelected(VoxOcExplo3D* cel
 
 int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     if (!IsWithinReach(leaf->score)) return 1;  // nor are those that come after it
-    const double side = std::max(m_NormalOctree->leafSide, m_Reach);
-    if (leaf->size > LargestLeaf * side || leaf->voxel->GetSubsetNumber() == 0) return 0;
-    const Data::Cloud::PointInfo point = leaf->voxel->leaf.points[leaf->voxel->GetRepresentativeIndex()];
-    const GPointDouble representative = WorldPoint(point.Point, point.Subset);
+    if (leaf->voxel->GetSubsetNumber() == 0) return 0;
+    GPointDouble nearest;
+    const PointInfo point = FindNearestPoint(*leaf->voxel, nearest);
 
     const auto toScanner = [&] {
         return GCloudSubset::GetScanningDirectionOfPoint(point, true, Data::Cloud::ScanFeatureStorage::None);
     };
     GVector3 normal = GCloudSubset::GetNormalExtraDataOfPoint(point);
     if (!normal.IsValid()) {
-        const GVector3 side = toScanner();
-        Data::Cloud::CalculateNormal(*m_NormalOctree, point, side.IsValid() ? &side : nullptr, normal);
+        const GVector3 scanner = toScanner();
+        Data::Cloud::CalculateNormal(*m_NormalOctree, point, scanner.IsValid() ? &scanner : nullptr, normal);
     }
     normal = normal.Normalized();
     if (m_UseRefDir && m_RefDir && Dot(normal, *m_RefDir) < m_MinCos) return 0;
 
+    const double side = std::max(m_NormalOctree->leafSide, m_Reach);
     GPointDouble foot;
-    const bool hasFoot = Math::Projection::ProjPtPlane(foot, representative, normal, m_QueryPoint,
-                                                       m_HasDirection ? m_Direction : normal) == 0;
-    bool isOnPlane = hasFoot && IsInCell(foot, *leaf, Widening);
-    if (m_HasDirection && !isOnPlane && !IsOnTheWay(representative, std::max(leaf->size, m_Reach))) return 0;
-    // The surface may cross a corner of the next leaf, where no point lies: then this plane goes on there.
-    // A leaf with few points is large, and reaches beyond borders and over holes.
-    const bool mayReachBeyond = !m_HasDirection && leaf->size > UsualLeaf * side;
-    const bool needsPoints = hasFoot && (!isOnPlane || mayReachBeyond);
-    const double aside = needsPoints ? std::sqrt(SquareDistanceFromPoints(foot, *leaf->voxel)) : 0.0;
-    const bool isNearPoints = hasFoot && aside <= NearPoints * side;
-    if (mayReachBeyond && aside > side) isOnPlane = false;
-    const bool goesOn = isNearPoints || (m_HasDirection && hasFoot && IsInCell(foot, *leaf, Neighborhood));
-    if (!isOnPlane && !goesOn) foot = representative;
+    const bool isOnPlane = Math::Projection::ProjPtPlane(foot, nearest, normal, m_QueryPoint,
+                                                         m_HasDirection ? m_Direction : normal) == 0 &&
+                           (foot - nearest).Length() <= side;
+    if (!isOnPlane) {
+        if (m_HasDirection && !IsOnTheWay(nearest, side)) return 0;
+        foot = nearest;
+    }
 
     const GVector3 way = foot - m_QueryPoint;
     if (Dot(way, m_Direction) < 0.0 && !m_AllowFlip) return 0;
 
-    // A foot in its leaf is better than one beside, unless that is clearly nearer. On a slope, a representative beside
-    // the line is nearer than where the line meets the surface: it only wins by more than a cell.
-    const double square = way.SquareLength();
-    double rank = square;
-    if (!isOnPlane && m_HasDirection)
-        rank = std::pow(way.Length() + (isNearPoints ? aside : 2.0 * HalfDiagonal * leaf->size), 2);
-    else if (!isOnPlane && isNearPoints)
-        rank = square + aside * aside;
-    if (!(square < m_MaxSqDist && rank < m_SqToBeat)) return 0;
+    // The plane of the nearest point is the best one. Along a direction, it is the one that the line meets first; on a
+    // slope, a point beside the line is nearer than that place, and only wins by more than a cell.
+    const double handicap = isOnPlane ? 0.0 : 2.0 * HalfDiagonal * side;
+    const double rank = m_HasDirection ? std::pow(way.Length() + handicap, 2) : (nearest - m_QueryPoint).SquareLength();
+    if (!(way.SquareLength() < m_MaxSqDist && rank < m_SqToBeat)) return 0;
 
     m_SqToBeat = rank;
     m_Found = true;

@@ -1,5 +1,6 @@
-// How far a point lies from the surface of a cloud. In each leaf of the cloud's octree, the tangent plane of the
-// representative point stands for that surface. Run Select without lists or record, and read the results.
+// How far a point lies from the surface of a cloud. In each leaf of the cloud's octree, the tangent plane of the point
+// nearest to the measured one stands for that surface; with a direction, of the one nearest to the line. Run Select
+// without lists or record, and read the results.
 #pragma once
 
 #include <cstdint>
@@ -45,7 +46,7 @@ struct SelPrcDistanceBestPlane : SelectProc3D {
     // -1 when the surface lies against the direction; without one, when the point lies behind a scanned surface.
     std::int16_t m_Sign = 1;
     bool m_Found = false;
-    // False: the foot fell outside the leaf. It is kept if the surface goes on there; else the representative is taken.
+    // False: no plane holds at the foot, and the nearest point is taken.
     bool m_IsOnPlane = false;
     GPointDouble m_BestPoint;
     GVector3 m_BestNormal;
@@ -59,9 +60,11 @@ struct SelPrcDistanceBestPlane : SelectProc3D {
 
 private:
     bool IsWithinReach(double squareDistance) const;
-    bool IsOnTheWay(const GPointDouble& representative, double cellSize) const;
+    // To the measured point; with a direction, to its line. The leaf isn't empty.
+    PointInfo FindNearestPoint(const Octree3D::VoxOctree3D& leaf, GPointDouble& position) const;
+    bool IsOnTheWay(const GPointDouble& p, double reach) const;
 
-    double m_SqToBeat = std::numeric_limits<double>::max();  // by a better foot
+    double m_SqToBeat = std::numeric_limits<double>::max();  // by a better plane
     bool m_HasSides = false;                                 // by the scanner of what was found
 };
 
