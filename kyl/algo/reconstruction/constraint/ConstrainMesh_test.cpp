@@ -166,11 +166,14 @@ TEST(ConstrainMesh, CutsHillsAlongTheDirection) {
         mesh.Transform(motion), star.Transform(motion), axis.Transform(motion);
         const GVector3 up = axis[1] - axis[0];
 
-        ASSERT_EQ(Constrain(mesh, {{star, Cut, i % 2 ? Boundary : Exclusion}}, up), Code::Success);
-        ExpectSound(mesh);
-        double area = 0.0;
-        for (const Triangle* const t : std::as_const(mesh).GetTriangles()) area += Dot(t->GetNormal(0), up) / 2.0;
-        EXPECT_NEAR(area, i % 2 ? inside : 144.0 - inside, 1e-3);
+        for (const char* const where : {"across the mesh", "along its border"}) {
+            SCOPED_TRACE(where);
+            ASSERT_EQ(Constrain(mesh, {{star, Cut, i % 2 ? Boundary : Exclusion}}, up), Code::Success);
+            ExpectSound(mesh);
+            double area = 0.0;
+            for (const Triangle* const t : std::as_const(mesh).GetTriangles()) area += Dot(t->GetNormal(0), up) / 2.0;
+            EXPECT_NEAR(area, i % 2 ? inside : 144.0 - inside, 1e-3);
+        }
     }
 }
 

@@ -134,7 +134,6 @@ public:
         m_Frame.InitLandmarkZ(direction);
         std::vector<GPointDouble> seen;
         for (const GPointDouble& p : line) seen.push_back(Look(p));
-        if (!line.IsClosed()) seen.push_back(seen.front());
         m_Outline = Partition::Segment::PolylineTree(std::move(seen));
     }
     bool Holds(const GPointDouble& p) const { return m_Outline.WindingNumber(Look(p)) != 0; }
@@ -153,9 +152,9 @@ bool IsInside(const std::vector<GPointDouble>& voters, const Inside& contour, Co
     return type == ContourType::Exclusion ? hits > half : hits >= std::max<std::size_t>(1, half);  // a tie keeps it
 }
 
-// The lines of a boundary are the loops into which it fell: a piece stays when it is in any of them.
-void DropPieces(std::vector<Mesh>& pieces, const Lines& lines, const ConstraintsGroup& group,
-                const ConstrainMesh::Input& input, Thermometer* progress) {
+// By the contours as they were given. One whose projection missed the mesh has no say.
+void DropPieces(std::vector<Mesh>& pieces, const ConstraintsGroup& group, const ConstrainMesh::Input& input,
+                Thermometer* progress) {
     struct Ballot {
         std::vector<const Triangle*> Border;
         std::vector<GPointDouble> Voters = {};
@@ -164,10 +163,11 @@ void DropPieces(std::vector<Mesh>& pieces, const Lines& lines, const Constraints
     std::vector<Ballot> ballots;
     for (const Mesh& piece : pieces) ballots.push_back({GetFreeBorderTriangles(piece)});
 
-    ThermProgress steps(progress, double(lines.size()));
+    ThermProgress steps(progress, double(group.Lines.size()));
     std::optional<GVector3> lastDirection;
-    for (const Multiline& line : lines) {
-        if (line.IsEmpty()) continue;
+    for (const ConstraintLine& constraint : group.Lines) {
+        if (constraint.ProjectedPieces.empty()) continue;
+        const Multiline& line = constraint.Line;
         const GVector3 direction = ContourDirection(group.Mode, input, line);
         if (Dump().IsActivated()) {
             Mesh contour;
@@ -218,7 +218,7 @@ Mesh CutMeshAlongLines(const Mesh& mesh, const GVector3& direction, const Constr
     assert(std::ranges::none_of(pieces, &Mesh::IsEmpty));
 
     Thermometer* const voting = progress.Next();
-    if (drops) DropPieces(pieces, Gather(group, &ConstraintLine::ProjectedPieces), group, input, voting);
+    if (drops) DropPieces(pieces, group, input, voting);
     if (pieces.empty()) return {};
     for (const Mesh& piece : pieces) Dump().Mesh("ConstrainMesh_ConstrainMesh_KeptMeshes", piece);
 

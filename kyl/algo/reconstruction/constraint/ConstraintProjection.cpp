@@ -42,11 +42,14 @@ bool LiesOn(const Mesh& mesh, const GPointDouble& p) {
     return code == ProjectPointOnMesh::ExitCode::Success && foot.ProjectedPoint.IsEqual(p);
 }
 
+std::vector<PolylineTree> TreesOf(const Lines& lines) {
+    std::vector<PolylineTree> trees;
+    for (const Multiline& line : lines) trees.emplace_back(std::vector<GPointDouble>(line.begin(), line.end()));
+    return trees;
+}
+
 std::vector<PolylineTree> BordersOf(const Mesh& mesh) {
-    std::vector<PolylineTree> borders;
-    for (const Multiline& contour : Extraction::ExtractMeshAllFreeContour::Compute({mesh}).Output.Contours)
-        borders.emplace_back(std::vector<GPointDouble>(contour.begin(), contour.end()));
-    return borders;
+    return TreesOf(Extraction::ExtractMeshAllFreeContour::Compute({mesh}).Output.Contours);
 }
 
 // Whether the segment is seen on the mesh. Without a direction it must lie on it, and not along one of its borders.
@@ -307,8 +310,8 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
     return true;
 }
 
-// Joins the parts by those stretches of the mesh's outline that lie inside the projected contour. Without an outline
-// they stay as they are. False when the inside can't be told.
+// Joins the parts by those stretches of the mesh's outline that lie inside the projected contour, and that no part
+// follows itself. Without an outline they stay as they are. False when the inside can't be told.
 bool ConstraintProjector::CloseAlongSilhouette(Lines& parts, const Lines& projected, const GVector3& direction) const {
     using Extraction::ExtractMeshContourFromView;
     using Fusion::ChainMultilines;
@@ -324,7 +327,14 @@ bool ConstraintProjector::CloseAlongSilhouette(Lines& parts, const Lines& projec
     for (const Multiline& part : parts)
         for (const GPointDouble& p : part)
             if (tree.FindFirstNearer(p, s_AbsoluteAccuracySquare)) contacts.push_back(p);
-    const Lines outline = SplitContoursAtPoints(view.Contours, contacts);
+    Lines outline = SplitContoursAtPoints(view.Contours, contacts);
+    const std::vector<PolylineTree> followed = TreesOf(parts);
+    std::erase_if(outline, [&](const Multiline& stretch) {
+        const GPointDouble middle = stretch[0] + 0.5 * (stretch[1] - stretch[0]);
+        return std::ranges::any_of(followed, [&](const PolylineTree& part) {
+            return part.FindFirstNearer(middle, s_AbsoluteAccuracySquare).has_value();
+        });
+    });
     Dump().ListOfMultilines("ConstrainMesh_ContourFromViewMultilines", outline);
 
     Mesh inside;
