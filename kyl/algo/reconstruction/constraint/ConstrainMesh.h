@@ -56,13 +56,13 @@ struct ConstrainMesh {
         const std::vector<Constraint>& Constraints;
         std::optional<GVector3> Direction = {};  // of the projection; none: each line's average normal
         bool CutAlongDirection = false;          // false: lines in the mode Cut are projected along z
-        // False: to the closest points of the mesh, and from there to the closest of the line. That is right beside
-        // upright walls, but not along their very edge: lines that scatter about it are mostly refused, since the mesh
-        // would run through itself, and bends of the edge may be cut off, with Success. It may also miss the ends and
-        // corners of a line that is inclined to the surface, and leave overhangs on rough ground. True: along the
-        // Direction, and so through the whole line. On open ground that is the surer way, with z. But z sees upright
-        // walls edge-on, and draws the ground up or down to lines a little off them, with Success: for a wall's edge,
-        // take a Direction that looks down at the wall aslant.
+        // False: to the closest points of the mesh, which are then moved onto the line, but for those on a border. That
+        // is right beside upright walls, but not along their very edge: lines that scatter about it are mostly refused,
+        // since the mesh would run through itself. Two lines along each other, with other points, are refused as well,
+        // or leave overhangs, as may any line on rough ground. True: along the Direction, and so through the whole
+        // line. On open ground that is the surer way, with z, and the one for two such lines. But z sees upright walls
+        // edge-on, and draws the ground up or down to lines a little off them, with Success: for a wall's edge, take a
+        // Direction that looks down at the wall aslant.
         bool ProjectBreaklinesAlongDirection = false;
         Thermometer* ProgressBar = nullptr;
     };

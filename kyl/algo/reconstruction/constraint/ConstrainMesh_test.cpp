@@ -201,7 +201,6 @@ TEST(ConstrainMesh, BreaklinesBecomeRidgesOfEdges) {
                                             {{{1.3, 2.2, 1}, {8.4, 7.7, 1}}, {{1.6, 8.1, 1}, {8.2, 1.4, 1}}}};
     for (const auto& lines : cases) {
         for (const auto direction : {std::optional<GVector3>(), std::optional(GVector3::ZDir)}) {
-            if (!direction && lines[0][0].z != lines[0][1].z) continue;  // its ends wouldn't be reached
             SCOPED_TRACE(testing::Message() << &lines - cases << (direction ? " along z" : " to the closest points"));
             Mesh mesh = Shapes::Sheet(10, 10);
             Constraints constraints;
@@ -267,6 +266,22 @@ TEST(ConstrainMesh, BreaklinesBecomeEdgesFromEndToEnd) {
         ASSERT_EQ(Constrain(mesh, {{line, Fit, Breakline}}, turn.Linear() * GVector3::ZDir), Code::Success);
         ExpectSound(mesh);
         EXPECT_NEAR(LengthAlong(mesh, line), line.GetLength(), 1e-4);
+    }
+}
+
+TEST(ConstrainMesh, AMeasuredBreaklineMayBeGivenTwice) {
+    Random random(1);
+    const auto height = [](double x, double y) { return std::sin(x / 4) * std::cos(y / 5); };
+    const Multiline kerb = Polylines::Curve(100, [&](double t) {
+        const double x = 2.1 + 15 * t, y = 7.6 + 2 * std::sin(x / 3);
+        return GPointDouble(x, y, height(x, y)) + random.Vector(-0.01, 0.01);
+    });
+    Mesh mesh = Shapes::Sheet(20, 20, height);
+    for (const char* const time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        ASSERT_EQ(Constrain(mesh, {{kerb, Fit, Breakline}}), Code::Success);
+        ExpectSound(mesh);
+        EXPECT_NEAR(LengthAlong(mesh, kerb), kerb.GetLength(), 1e-4);
     }
 }
 

@@ -3,7 +3,6 @@
 // fitted is then projected back onto that line: there its vertex will go.
 #include <algorithm>
 #include <cassert>
-#include <cmath>
 #include <map>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
@@ -33,7 +32,8 @@ using Math::Utility::s_AbsoluteAccuracySquare;
 using Partition::Segment::PolylineTree;
 using Projection::ProjectPointOnMesh;
 using Projection::ProjectPointOnMultiline;
-using Direction = std::optional<GVector3>;  // none: to the closest point
+using Direction = std::optional<GVector3>;               // none: to the closest point
+using Targets = std::vector<std::vector<GPointDouble>>;  // of the points of each piece
 
 namespace {
 
@@ -187,12 +187,11 @@ Lines SplitContoursAtPoints(Lines contours, const std::vector<GPointDouble>& poi
     return contours;
 }
 
-// Gives each point the stretch of a long line where its foot can be: the segments seen on it along the direction, or
-// the nearest ones without a direction.
+// Gives each point the stretch of a long line that is seen on it along the direction: there its foot can be.
 class FootSearch {
 public:
-    FootSearch(const Multiline& line, const Direction& direction) : m_Line(line), m_IsSeen(direction) {
-        if (m_IsSeen) m_Frame.InitLandmarkZ(*direction);
+    FootSearch(const Multiline& line, const GVector3& direction) : m_Line(line) {
+        m_Frame.InitLandmarkZ(direction);
         std::vector<GPointDouble> points;
         points.reserve(line.GetPointCount());
         for (const GPointDouble& p : line) points.push_back(Look(p));
@@ -202,12 +201,7 @@ public:
     Multiline StretchNear(const GPointDouble& p) const {                            // empty when there is none
         if (m_Tree.GetSegmentCount() + 1 != m_Line.GetPointCount()) return m_Line;  // it left out invalid points
         const GPointDouble at = Look(p);
-        double reach = 2.0 * s_AbsoluteAccuracy;  // somewhat more than a foot may be off
-        if (!m_IsSeen) {
-            const auto nearest = m_Tree.FindNearest(at);
-            if (!nearest) return m_Line;
-            reach += std::sqrt(nearest->SquareDistance);
-        }
+        const double reach = 2.0 * s_AbsoluteAccuracy;  // somewhat more than a foot may be off
         std::vector<GPointDouble> stretch;
         std::uint32_t next = 0;  // the point after the last one taken
         m_Tree.FindFirst([&](const PolylineTree::Box& box) { return box.SquareDistanceTo(at) <= reach * reach; },
@@ -223,27 +217,56 @@ public:
 private:
     GPointDouble Look(const GPointDouble& p) const {
         const GVector3 seen = m_Frame * (p - m_Line.GetFirstPoint());
-        return {seen.x, seen.y, m_IsSeen ? 0.0 : seen.z};
+        return {seen.x, seen.y, 0.0};
     }
 
     const Multiline& m_Line;
-    const bool m_IsSeen;
     Matrix3x3 m_Frame;
     PolylineTree m_Tree;
 };
 
 // A point that isn't seen on the line is its own target.
-std::vector<GPointDouble> ReprojectOnConstraintLine(const Multiline& line, const Direction& direction,
-                                                    const Multiline& piece) {
-    std::vector<GPointDouble> targets(piece.begin(), piece.end());
+Targets ReprojectAlongDirection(const Multiline& line, const GVector3& direction, const Lines& pieces) {
+    Targets targets;
     const FootSearch search(line, direction);
-    for (GPointDouble& p : targets) {
-        const auto [foot, code] = ProjectPointOnMultiline::Compute(
-            {.Point = p, .Multiline = search.StretchNear(p), .Direction = direction, .OnlyIntersection = true});
-        if (code == ProjectPointOnMultiline::ExitCode::Success) p = foot.ProjectedPoint;
+    for (const Multiline& piece : pieces) {
+        for (GPointDouble& p : targets.emplace_back(piece.begin(), piece.end())) {
+            const auto [foot, code] = ProjectPointOnMultiline::Compute(
+                {.Point = p, .Multiline = search.StretchNear(p), .Direction = direction, .OnlyIntersection = true});
+            if (code == ProjectPointOnMultiline::ExitCode::Success) p = foot.ProjectedPoint;
+        }
     }
-    Dump().Multiline("ConstrainMesh_ProjectedMultiline", piece);
-    if (Dump().IsActivated()) Dump().Multiline("ConstrainMesh_ReprojectedMultiline", Multiline(targets));
+    return targets;
+}
+
+// For lines projected to the closest points: the feet of a line's own points go back to these, and what lies between
+// two feet to the same share of the segment between them. The closest points of the line would cut off its bends, and
+// fold the mesh. A foot on a border stays: what of the line lies beside the mesh would draw that border out.
+Targets ReprojectBetweenFeet(const Mesh& mesh, const std::vector<PolylineTree>& borders, const Multiline& line,
+                             const Lines& pieces) {
+    std::vector<GPointDouble> feet, ends;
+    for (const GPointDouble& p : line) {
+        const GPointDouble foot = ProjectPointOnMesh::Compute({mesh, p}).Output.ProjectedPoint;
+        if (!feet.empty() && foot.IsEqual(feet.back())) continue;
+        const bool isOnBorder = std::ranges::any_of(borders, [&](const PolylineTree& border) {
+            return border.FindFirstNearer(foot, s_AbsoluteAccuracySquare).has_value();
+        });
+        feet.push_back(foot);
+        ends.push_back(isOnBorder ? foot : p);
+    }
+
+    const PolylineTree tree(feet);
+    Targets targets;
+    for (const Multiline& piece : pieces) {
+        std::size_t i = tree.FindNearest(piece[0])->Segment;
+        for (GPointDouble& p : targets.emplace_back(piece.begin(), piece.end())) {
+            const GVector3 way = feet[i + 1] - feet[i];
+            const double share = std::clamp(Dot(p - feet[i], way) / way.SquareLength(), 0.0, 1.0);
+            const bool isAtNext = p.IsEqual(feet[i + 1]);
+            p = ends[i] + share * (ends[i + 1] - ends[i]);
+            if (isAtNext) i = (i + 1) % (feet.size() - 1);  // a piece may pass the start of a closed line
+        }
+    }
     return targets;
 }
 
@@ -300,8 +323,12 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
 
     result.TargetPoints.clear();
     if (fits)
-        for (const Multiline& piece : pieces)
-            result.TargetPoints.push_back(ReprojectOnConstraintLine(line, direction, piece));
+        result.TargetPoints = direction ? ReprojectAlongDirection(line, *direction, pieces)
+                                        : ReprojectBetweenFeet(m_Mesh, *m_Borders, line, pieces);
+    for (std::size_t i = 0; Dump().IsActivated() && i < result.TargetPoints.size(); ++i) {
+        Dump().Multiline("ConstrainMesh_ProjectedMultiline", pieces[i]);
+        Dump().Multiline("ConstrainMesh_ReprojectedMultiline", Multiline(result.TargetPoints[i]));
+    }
     Dump().ListOfMultilines("ConstrainMesh_ProjectMutiline_Output", pieces);
     result.Cuts = fits && !isBreakline ? PartsOnMesh(m_Mesh, direction, pieces) : pieces;
     if (!fits)
