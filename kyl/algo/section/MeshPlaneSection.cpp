@@ -54,7 +54,16 @@ std::vector<std::uint32_t> SearchOctree(const Mesh& mesh, const Partition::Octre
     return indices;
 }
 
-std::unique_ptr<LineTable> CutByOnePlane(const Input& iParam, const GradientPlan& field) {
+// Many files hold floats. So the corners of a flat face lie off the plane through one of them, by up to two steps of a
+// float along the normal. On a map that would be much, and a millionth of the mesh's size is the most.
+double RoundingOfFile(const Input& iParam, const GVector3& normal) {
+    const GPointDouble& p = iParam.PointOnTheFirstPlane;
+    const double reach = std::abs(normal.x * p.x) + std::abs(normal.y * p.y) + std::abs(normal.z * p.z);
+    return std::min(2.0 * std::numeric_limits<float>::epsilon() * reach,
+                    1e-6 * iParam.Mesh.ComputeBoundingBox().GetMaxDimension());
+}
+
+std::unique_ptr<LineTable> CutByOnePlane(const Input& iParam, const GradientPlan& field, double rounding) {
     const MeshCore& mesh = CoreOf(iParam.Mesh);
     const double accuracy = AccuracyOfSection(iParam.Mesh, {});
     const double level = field.ReferenceValue(MeshVertex(iParam.PointOnTheFirstPlane));
@@ -79,7 +88,8 @@ std::unique_ptr<LineTable> CutByOnePlane(const Input& iParam, const GradientPlan
                 triangles.push_back(i);
         }
     } else {
-        triangles = SearchOctree(iParam.Mesh, root, iParam.PointOnTheFirstPlane, *field.GetDirection(), accuracy);
+        triangles = SearchOctree(iParam.Mesh, root, iParam.PointOnTheFirstPlane, *field.GetDirection(),
+                                 std::max(accuracy, rounding));
         for (const std::uint32_t i : triangles) std::ranges::for_each(mesh.Triangles[i]->Vertex, evaluate);
     }
     const auto leavesPlane = [&](std::uint32_t i) {
@@ -118,10 +128,12 @@ Result<MeshPlaneSection::Output, ExitCode> Run(const Input& iParam) {
     if (!(iParam.AbsoluteAccuracy > 0.0)) return {{}, ExitCode::InvalidAccuracy};
 
     const GVector3 normal = iParam.Normal.Normalized();
-    const GradientPlan field(normal);
+    const double rounding = RoundingOfFile(iParam, normal);
+    const GradientPlan field(normal, iParam.PointOnTheFirstPlane, iParam.DistanceBetweenPlanes, rounding);
     const bool usesOctree =
         iParam.NumberOfParallelPlanes == 1 && iParam.Mesh.HasSpaceTree(Mesh::SpaceTreeWaitMode::Wait);
-    const std::unique_ptr<LineTable> lines = usesOctree ? CutByOnePlane(iParam, field) : CutWholeMesh(iParam, field);
+    const std::unique_ptr<LineTable> lines =
+        usesOctree ? CutByOnePlane(iParam, field, rounding) : CutWholeMesh(iParam, field);
     if (!lines) return {{}, ExitCode::NoSection};
 
     for (GMultiLine* line : *lines) line->SetNormal(normal);
@@ -129,6 +141,12 @@ Result<MeshPlaneSection::Output, ExitCode> Run(const Input& iParam) {
 }
 
 }  // namespace
+
+double GradientPlan::Value(const MeshVertex& vertex, const GradEdgePoint*) const {
+    const double height = Dot(m_Normal, GVector3(vertex.Position));
+    const double nearest = m_First + (m_Step > 0.0 ? std::round((height - m_First) / m_Step) * m_Step : 0.0);
+    return std::abs(height - nearest) <= m_Tolerance ? nearest : height;
+}
 
 bool GradientPlan::IsWellOriented(const GPointDouble& from, const GPointDouble& to, const Triangle* triangle) const {
     return Dot(m_Normal, Cross(to - from, triangle->GetNormal(0))) > 0.0;

@@ -4,10 +4,12 @@
 //         {.Mesh = mesh, .Normal = GVector3::ZDir, .PointOnTheFirstPlane = origin, .DistanceBetweenPlanes = 0.5});
 //
 // The polylines come plane after plane, and carry the unit normal. Vertices within the absolute accuracy of a plane, or
-// in a small mesh within a millionth of its size, lie on it; a face that lies in a plane gives its rim, and an edge
-// itself, as the ridge of a roof. Of solids, the pieces of the mesh without free edges, all other polylines are closed:
-// where a face is a step between lower and higher ground, the outline of the solid below it is given, and not the foot
-// of what rises from there. The floor of a pocket has higher ground all around: it is no step, and gives its rim.
+// in a small mesh within a millionth of its size, lie on it. So do those that a file of floats may have moved from it:
+// by two steps of a float at the given point, but at most a millionth of the mesh's size. A face that lies in a plane
+// gives its rim, and an edge itself, as the ridge of a roof. Of solids, the pieces of the mesh without free edges, all
+// other polylines are closed: where a face is a step between lower and higher ground, the outline of the solid below it
+// is given, and not the foot of what rises from there. The floor of a pocket has higher ground all around: it is no
+// step, and gives its rim.
 //
 // The first polyline runs along (normal of the surface) x (normal of the planes), and each of the others is aligned
 // with the one before it: so how it runs doesn't tell an outline from a hole.
@@ -73,14 +75,18 @@ struct MeshPlaneSection {
     static Container::Result<Output, ExitCode> Compute(const Input& iParam);
 };
 
-// The height along a unit normal.
+// The height along a unit normal. Vertices within a tolerance of a plane have its height: of the one through a point,
+// or of a family that begins there.
 class GradientPlan final : public InterfaceForGradLines {
 public:
-    explicit GradientPlan(const GVector3& normal) : m_Normal(normal) {}
+    explicit GradientPlan(const GVector3& normal, const GPointDouble& pointOnTheFirstPlane = {},
+                          double distanceBetweenPlanes = 0.0, double tolerance = 0.0)
+        : m_Normal(normal),
+          m_First(Dot(normal, GVector3(pointOnTheFirstPlane))),
+          m_Step(distanceBetweenPlanes),
+          m_Tolerance(tolerance) {}
 
-    double Value(const MeshVertex& vertex, const GradEdgePoint*) const override {
-        return Dot(m_Normal, GVector3(vertex.Position));
-    }
+    double Value(const MeshVertex& vertex, const GradEdgePoint*) const override;
     bool IsWellOriented(const GPointDouble& from, const GPointDouble& to, const Triangle* triangle) const override;
     const GVector3* GetDirection() const override { return &m_Normal; }
     std::optional<std::pair<GPointDouble, GVector3>> PlaneOf(double value) const override {
@@ -89,6 +95,7 @@ public:
 
 private:
     GVector3 m_Normal;
+    double m_First, m_Step, m_Tolerance;
 };
 
 }  // namespace kyl::Algo::Section

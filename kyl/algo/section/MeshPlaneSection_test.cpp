@@ -109,6 +109,23 @@ TEST(MeshPlaneSection, RowsOfVerticesAndFacesInThePlaneGiveOneSquare) {
     }
 }
 
+// There the corners of a face lie off its plane by more than the accuracy.
+TEST(MeshPlaneSection, AFaceFromAFileOfFloatsGivesItsRimFarFromTheOrigin) {
+    const GVector3 x = GVector3(1, 2, 2) / 3, y = GVector3(2, 1, -2) / 3, z = Cross(x, y);
+    const auto inFile = [&](const GPointDouble& p) {
+        return GPointDouble(GPointSimple(GPointDouble(-250, 160, 90) + p.x * x + p.y * y + p.z * z));
+    };
+    for (const Mesh& cube : BothRoads(Shapes::Mapped(Shapes::GriddedCube(5, 50.0), inFile))) {
+        Lines lines = Cut({cube, z, inFile({20, 10, 50}), 1});
+        for (const Multiline& line : Cut({cube, z, inFile({20, 10, 0}), 6, 10.0})) lines.push_back(line);
+        ASSERT_EQ(lines.size(), 7u);
+        for (const Multiline& line : lines) {
+            EXPECT_TRUE(line.IsClosed());
+            EXPECT_NEAR(line.GetLength(), 200.0, 1e-3);
+        }
+    }
+}
+
 // The tread of the upper step lies in the plane, and below it the whole solid begins.
 TEST(MeshPlaneSection, OfASolidAllLinesAreClosed) {
     std::vector<GPointDouble> points;
