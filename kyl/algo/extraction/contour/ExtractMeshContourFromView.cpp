@@ -192,8 +192,10 @@ Result<Output, ExitCode> MakeLines(const Input& iParam, double deviation, double
     Mesh oriented = Data::Surface::GPolyhedron2::OrientedAlike(iParam.Mesh.Convert());
     ThrowIfStopped(iParam.ProgressBar);
     if (iParam.Type != Type::SilhouetteLines) return Outline(iParam, oriented, direction, deviation, enlargement);
+    // Rounding leans walls along the direction to either side, most where a file holds floats.
+    const double sine = std::sin(iParam.Angle) + 1e-4;
     std::vector<Multiline> lines =
-        Silhouette(oriented, SilhouetteEdges(oriented, direction, std::sin(iParam.Angle)), enlargement).Chain();
+        Silhouette(oriented, SilhouetteEdges(oriented, direction, sine), enlargement).Chain();
 
     std::erase_if(lines, [&](const Multiline& line) {
         return line.IsClosed() ? line.GetPointCount() <= iParam.MinPointCountClosed

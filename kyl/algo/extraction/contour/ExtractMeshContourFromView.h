@@ -27,7 +27,7 @@ struct ExtractMeshContourFromView {
         const Math::Algebra::GVector3& ViewDirection;  // of any length
         ContourFromViewType Type = ContourFromViewType::PlanarContour;
         // Radians. A triangle is turned towards the direction when its normal rises by more than this out of the plane
-        // across the direction.
+        // across the direction; for SilhouetteLines by 1e-4 more, so that walls along the direction have none.
         double Angle = 0.0;
         // For SilhouetteLines: a closed one needs more points than this, with the repeated one; an open one so many.
         std::uint32_t MinPointCountClosed = 0;

@@ -5,8 +5,10 @@
 #include <numbers>
 
 #include "kyl/data/line/MultilineArea.h"
+#include "kyl/math/Matrix3x4.h"
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardInput.h"
+#include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
 #include "kyl/testing/Units.h"
@@ -98,6 +100,15 @@ TEST(ExtractMeshContourFromView, SilhouetteLinesFollowTheAngleAndTheLeastCounts)
     const Mesh tube = Shapes::Tube(1, 2, 16, 4);
     EXPECT_EQ(ContoursOf({tube, {1, 0.1, 0}, SilhouetteLines, 0, 99, 5}).size(), 2u);
     EXPECT_TRUE(ContoursOf({tube, {1, 0.1, 0}, SilhouetteLines, 0, 0, 6}).empty());
+}
+
+// Rounding leans the wall of a turned pin to either side.
+TEST(ExtractMeshContourFromView, WallsAlongTheViewHaveNoSilhouetteLines) {
+    const Matrix3x4 motion = Random().Motion(100.0);
+    const Mesh pin(Shapes::Mapped(Shapes::Cylinder(10, 40), [&](const GPointDouble& p) { return motion * p; }));
+    const std::vector<Multiline> lines = ContoursOf({pin, motion.Linear() * GVector3::ZDir, SilhouetteLines});
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_NEAR(lines[0].GetLength(), 20 * pi, 0.2);
 }
 
 TEST(ExtractMeshContourFromView, SilhouetteLinesCrossStraight) {
