@@ -14,6 +14,7 @@
 #include "kyl/algo/deformation/OffsetBands_internal.h"
 #include "kyl/algo/deformation/OffsetJoins_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
+#include "kyl/algo/toolbox/multiline/IsInside.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/MultilineArea.h"
 #include "kyl/data/line/ProjectPointOnClosestMultiline.h"
@@ -63,15 +64,19 @@ Points CornersOf(const Multiline& contour) {
     return corners;
 }
 
+// Of a closed contour. One without area turns back on itself, and its right side is the one that goes round the tips.
+Hand FindInnerSide(const Multiline& contour) {
+    const auto area = Analysis::MultilineArea::Compute({contour, GVector3::ZDir}).Output;
+    return area.PositiveArea >= area.NegativeArea ? Hand::Left : Hand::Right;
+}
+
 // The inner side of a closed contour, if that is far too narrow for the distance.
 std::optional<Hand> FindSideWithoutRoom(const Multiline& contour, double distance) {
     if (!contour.IsClosed()) return {};
     GPointDouble low, high;
     contour.Convert().GetBoundingBox(low, high);
     if (distance / 2.0 <= std::min(high.x - low.x, high.y - low.y)) return {};
-    const auto area = Analysis::MultilineArea::Compute({contour, GVector3::ZDir}).Output;
-    // Without area it turns back on itself, and the right side is the one that goes round the tips.
-    return area.PositiveArea >= area.NegativeArea ? Hand::Left : Hand::Right;
+    return FindInnerSide(contour);
 }
 
 // One side of a contour that has at least two corners, in the view frame.
@@ -270,7 +275,13 @@ private:
     OffsetLine m_Line;
 };
 
-std::size_t NearerOf(const std::vector<Multiline>& sides, const GPointDouble& p) {
+// Which of the right and the left offset lies on the side of a point.
+std::size_t FindSideOf(const GPointDouble& p, const Multiline& contour, const std::vector<Multiline>& sides) {
+    using namespace MultilineToolbox;
+    if (contour.IsClosed()) {  // in a narrow tip, the outer offset may be the nearer one
+        const bool isInside = IsInside(contour, p, GVector3::ZDir, Orientation::Auto) == ExitCodeIsInside::Inside;
+        return isInside == (FindInnerSide(contour) == Hand::Left) ? 1 : 0;
+    }
     return std::size_t(
         Projection::ProjectPointOnClosestMultiline::Compute({p, sides, GVector3::ZDir}).Output.MultilineIndex);
 }
@@ -315,10 +326,10 @@ Result<MultilineContourOffset::Output, ExitCode> Run(const MultilineContourOffse
 
     Multiline offset = sides[0];
     if (sides.size() == 2) {
-        const bool wantsNearer = (iParam.GoodSide == Side::SameSide) == (iParam.DistOffset > 0.0);
+        const bool wantsSame = (iParam.GoodSide == Side::SameSide) == (iParam.DistOffset > 0.0);
         const GVector3 sidePoint = axes * (GVector3(iParam.SidePt) - origin) * enlargement;
-        const std::size_t nearer = NearerOf(sides, GPointDouble(sidePoint));
-        offset = sides[wantsNearer ? nearer : 1 - nearer];
+        const std::size_t same = FindSideOf(GPointDouble(sidePoint), contour, sides);
+        offset = sides[wantsSame ? same : 1 - same];
     }
     offset.Transform(EnlargedBy(1.0 / enlargement));
     for (const auto* v : offset.Convert().GetVertices())

@@ -23,7 +23,8 @@ struct MultilineContourOffset {
 
     struct Input {
         const Multiline& Contour;
-        const GPointDouble& SidePt;      // on the side whose offset is nearer to it
+        // Inside or outside a closed contour; beside an open one, on the side whose offset is nearer.
+        const GPointDouble& SidePt;
         double DistOffset = 0.0;         // negative: to the opposite side. Below the absolute accuracy: a plain copy
         Side GoodSide = Side::SameSide;  // as that of SidePt
         // How far the chords of an arc may lie from it, as a part of the distance. Above 1: a corner stays sharp if

@@ -113,6 +113,13 @@ TEST(MultilineContourOffset, CornersTooSharpForATipAreRounded) {
     }
 }
 
+// There the outer offset is the nearer one.
+TEST(MultilineContourOffset, APointInANarrowTipMeansTheInside) {
+    const Multiline wedge = Polygon({{0, 0, 0}, {100, 0, 0}, {100, 20, 0}});
+    const Multiline offset = Offset::Compute({wedge, {10, 1, 0}, 3.0, SameSide, 0.01, Up}).Output.OffsetContour;
+    EXPECT_NEAR(std::abs(AreaFromAbove(offset)), 445.0, 1.0);
+}
+
 TEST(MultilineContourOffset, AnOpenLineKeepsItsDepths) {
     const Multiline line{{0, 0, 1}, {10, 0, 2}, {10, 10, 5}, {10, 10, 3}};
     const Multiline inner = Offset::Compute({line, {0, 9, 70}, 1.0, SameSide, 0.01, Up}).Output.OffsetContour;
