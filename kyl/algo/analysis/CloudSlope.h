@@ -7,6 +7,9 @@
 // A point with fewer than eight neighbours, itself included, or with all of them on a line, gets ColorValue::NoValue.
 // By default that is one scattered point in twenty. A NeighborDistance of three spacings gives nearly all of them a
 // slope, but rounds off narrow banks.
+//
+// In a scan from a tripod, the default serves only the ground beside it: farther away most points get no slope. Give
+// twice the distance between the scan lines where they lie farthest apart.
 #pragma once
 
 #include <cstdint>

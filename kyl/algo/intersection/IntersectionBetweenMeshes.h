@@ -4,7 +4,8 @@
 //
 // Closed meshes in general position give closed polylines. Each stretch is listed once, also where it runs along edges
 // of the meshes; single points of contact aren't listed. Triangles without area take no part. A surface that comes from
-// outside and goes on in the plane of the other one counts as crossing it there.
+// outside and goes on in the plane of the other one counts as crossing it there. Which curves there are between flush
+// faces depends on their triangles, unless IncludeTangentContacts is set.
 //
 // Edges and faces coincide when they do so but for the rounding of doubles. Those that noise has parted, even below the
 // absolute accuracy, may cross each other anywhere, and the curves there may have loose ends.

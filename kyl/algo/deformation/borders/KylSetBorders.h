@@ -18,7 +18,7 @@
 //   that on which they are longer together. Where such a line stays within a sixth of the distance of the surface,
 //   there is no band: the mesh is cut under the line, and its new rim moves there.
 // - An open line needs a band that ends on the mesh's rim. Where it has mesh on both sides, the other side is cut loose
-//   by a gap of one triangle.
+//   by a gap of one triangle. Give such a cut across the surface as a single line: parts of it fail.
 // - Open lines whose ends meet, in any order and direction, make one rim; so do ends up to about a band apart. A single
 //   line whose own ends do is closed, unless the mesh has a hole there.
 //

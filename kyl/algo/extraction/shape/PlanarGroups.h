@@ -1,5 +1,6 @@
 // Cuts a cloud with normals into groups of points that lie in one plane each. A group needn't be connected, and stray
-// points make small groups of their own. Points without a normal, or that aren't finite, belong to none.
+// points make small groups of their own. A face may come in several groups, as a single point beyond the tolerance
+// keeps them apart. Points without a normal, or that aren't finite, belong to none.
 //
 //     for (const auto& [indices, plane] : Helpers::ExtractPlanarPointIds(room, 0.004, 0.1, nullptr)) ...
 //

@@ -1,8 +1,11 @@
 // Labels the points of a cloud as Wall, Floor or Ceiling, each by its own normal, in a CloudSegmentationExtraData. A
 // scan mostly has none yet: call PointCloud::ComputeNormals first.
 //
-// Ceilings are labelled only when all points have scanning directions: else a normal's sign tells nothing. Points that
-// get no label, those without a normal too, keep the one they had; at first that is Unclassified.
+// Ceilings are labelled only when all points have scanning directions: else a normal's sign tells nothing. The normals
+// that ComputeNormals finds then face along the positive axis, on floors and ceilings alike, and both become Floor. So
+// where upwards is along a negative axis, give the opposite as Normal.
+//
+// Points that get no label, those without a normal too, keep the one they had; at first that is Unclassified.
 #pragma once
 
 #include <cstdint>

@@ -41,7 +41,7 @@ public:
         double AngleThreshold = 0.0;
         // Regions merge when the centres of their spheres, or an end of each cylinder's axis, are nearer than this, and
         // points of one lie close to the shape of the other; or when a cone fits both within a hundredth of this. Else
-        // 5 % of the largest side of the mesh's box.
+        // 5 % of the largest side of the mesh's box. A cylinder that stays in strips wants a larger distance.
         std::optional<double> MergeMaxDistance = {};
         std::optional<double> MinRegionArea = {};  // regions no larger are left out: their triangles are in no segment
         // The root mean square deviation of a region's vertices from its feature, without the worst tenth of them, is

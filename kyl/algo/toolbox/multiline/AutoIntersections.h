@@ -2,8 +2,8 @@
 //
 // Two segments that aren't neighbours cross when the closest points of their lines lie on both of them, and at most the
 // tolerance apart in space. The tolerance is never below 1e-12 of the mean segment length. Parallel segments never
-// cross; a crossing through a vertex is one of both segments there. A polyline with fewer than four vertices, or with
-// one that isn't finite, has no crossings.
+// cross; a crossing through a vertex is one of both segments there. Where a polyline only touches itself, rounding may
+// decide. A polyline with fewer than four vertices, or with one that isn't finite, has no crossings.
 //
 // Time and memory grow about as the number of segments, and the number of pairs of them whose boxes meet.
 #pragma once

@@ -1,6 +1,9 @@
 // Reads the triangles of an STL file, and makes one vertex of equal positions.
 //
 //     const auto [output, exitCode] = STL::Load({path});
+//
+// Positions keep seven digits, those of text files, too. For survey coordinates take GPolyhedron::ReadExplodedPoly,
+// which reads text with all its digits.
 #pragma once
 
 #include <cstdint>
