@@ -13,8 +13,8 @@
 // radius is at least the reach of the surface, which goes over several lines, and all points within it count.
 //
 // Where the scanner's place is known, normals point to it, and neighbours count the less the more they were seen from
-// another side. Stripes of a scanner lie beside each other with small steps between them: a point takes its neighbours
-// from at least two other ones, if it can.
+// another side. Elsewhere they keep the side of the normals that were there before. Stripes of a scanner lie beside
+// each other with small steps between them: a point takes its neighbours from at least two other ones, if it can.
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -340,8 +340,6 @@ public:
                 const GPointDouble place(std::exchange(found[i], GVector3()));
                 if (std::isnan(place.x)) continue;
                 found[i] = Estimate(neighbours, noise, first + i, place);
-                if (!m_Scanner.Directions.empty() && Dot(found[i], m_Scanner.Directions[first + i]) < 0.0)
-                    found[i] = -found[i];
             }
         };
         const std::vector<std::uint64_t> order = tree.IndicesByPlace();
@@ -349,12 +347,15 @@ public:
 
         std::atomic<bool> isComplete = true;
         TBBHelper::ParallelForRange(TBBHelper::MakeBlockedRange(points), [&](const auto& chunk) {
-            std::size_t i = chunk.begin().GetPointIndex() - first;
+            std::uint64_t index = chunk.begin().GetPointIndex();
             for (auto&& [point, stored] : chunk) {
-                const GVector3& normal = found[i++];
+                const std::uint64_t own = index++;
                 if (!isWanted(stored)) continue;
+                const GVector3& normal = found[own - first];
                 if (!normal.IsValid()) isComplete.store(false, std::memory_order_relaxed);
-                stored = normal;
+                GVector3 side = m_Scanner.Directions.empty() ? GVector3() : m_Scanner.Directions[own];
+                if (!side.IsValid()) side = stored.GetValue();  // that of the old normal
+                stored = Dot(normal, side) < 0.0 ? -normal : normal;
             }
         });
         return isComplete;

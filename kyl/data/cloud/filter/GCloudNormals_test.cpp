@@ -172,7 +172,7 @@ TEST(GCloudNormals, BesideManyPointsInOnePlace) {
     EXPECT_LT(samples.GetMeanError(), 0.01);
 }
 
-TEST(GCloudNormals, PointToTheScanner) {
+TEST(GCloudNormals, PointToTheScannerOrWhereTheyDid) {
     Samples samples(OnSphere, 5000, 0.0);
     GCloud& cloud = samples.Cloud;
     Matrix3x4 frame;
@@ -186,6 +186,9 @@ TEST(GCloudNormals, PointToTheScanner) {
             EXPECT_GT(Dot(normals[i], GPointDouble(cloud.GetPoint(i)) - centre) * side, 0.9);
         }
     };
+
+    for (auto&& [p, normal] : CloudRange(cloud, Component::Coordinate(), Component::WriteNormal)) normal = p - centre;
+    expectSides(1.0);  // as before, for nobody knows the scanner
 
     cloud.SetScanningPosition(centre);
     for (const GVector3& direction : cloud.BuildScanDirTable()) EXPECT_NEAR(direction.Length(), 1.0, 1e-12);
