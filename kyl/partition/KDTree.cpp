@@ -726,6 +726,8 @@ void KDTree::FilteredKnnSearch(const GPointDouble& query, KNNResultSet& found, b
 
 void KDTree::FilteredRadiusSearch(const GPointDouble& query, RadiusResultSet& found, bool toWorld,
                                   const NormalFilter& filter) const {
+    // Nothing is like a null normal then. It would take long to find out, for a scan may have a million in one place.
+    if (!filter.Normal.IsValid() && filter.LeastCosine > 0.0) return found.Results.clear();
     RadiusSearch(query, found, toWorld, [&](const KNNResult& point) {
         return Dot(filter.Normal, filter.Normals[point.Index]) >= filter.LeastCosine;
     });

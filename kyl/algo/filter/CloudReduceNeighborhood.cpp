@@ -38,7 +38,8 @@ struct NeighborRemover final : KDTree::Visitor {
 
     void Visit(const Partition::Octree3D::KNNResult& near) override {
         if (near.Index <= Current || !Stays[near.Index]) return;
-        if (Directions.empty() || Dot(Directions[Current], Directions[near.Index]) >= LeastCosine)
+        const auto isRepeated = [&] { return near.SquareDistance == 0.0 && !Directions[near.Index].IsValid(); };
+        if (Directions.empty() || Dot(Directions[Current], Directions[near.Index]) >= LeastCosine || isRepeated())
             Stays[near.Index] = false;
     }
 };

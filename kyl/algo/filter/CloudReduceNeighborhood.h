@@ -14,7 +14,8 @@
 namespace kyl::Algo::Filter {
 
 struct CloudReduceNeighborhood {
-    // Which close points are neighbours. A null direction stands at a right angle to all.
+    // Which close points are neighbours. A null direction stands at a right angle to all, so a point without one goes
+    // only if it lies exactly where another one stays.
     enum class ReduceMethod : std::uint32_t {
         All = 0,
         ScanDir = 1,  // those that were scanned from about the same direction

@@ -55,6 +55,14 @@ TEST(CloudReduceNeighborhood, BothFacesOfASheetStayByTheirDirections) {
     }
 }
 
+// Such as the pulses of a scanner that hit nothing.
+TEST(CloudReduceNeighborhood, OfPointsInOnePlaceWithoutANormalOneStays) {
+    const Clouds::Points sheet = Grid(20, 20, 1, 1.0, {10.0, 10.0, 10.0}), repeated(500);
+    const PointCloud cloud = Clouds::From(repeated, sheet);
+    EXPECT_EQ(Reduce(cloud, Normal, 0.5), Success);
+    EXPECT_EQ(cloud.GetPointCount(), 1 + sheet.size());
+}
+
 TEST(CloudReduceNeighborhood, ComputesMissingNormals) {
     const PointCloud cloud = Clouds::From(Grid(20, 20, 1, 0.25));
     EXPECT_EQ(Reduce(cloud, Normal, 1.0), Success);

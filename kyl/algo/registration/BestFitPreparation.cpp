@@ -8,9 +8,13 @@
 
 #include "kyl/algo/registration/BestFitPreparation_internal.h"
 #include "kyl/algo/registration/CloudSurface_internal.h"
+#include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudOctree_internal.h"
+#include "kyl/data/cloud/filter/RepeatedPoints_internal.h"
+#include "kyl/data/cloud/PointCloud.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/Multiline.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/GPolyhedron.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
 #include "kyl/foundation/TBBHelper.h"
@@ -107,8 +111,9 @@ void StraightenNormals(VoxBaseMulti& octree) {
 
 // The cloud is taken for a square sheet of the area that its box suggests, and gets some ten points to a leaf.
 double LeafSizeOf(const GCloud& cloud) {
-    const double length = cloud.GetMaxDimension();
-    const double diagonalSquare = (cloud.GetUpperPoint() - cloud.GetLowerPoint()).SquareLength();
+    const GBBox box = Data::Cloud::ComputeBoxWithoutStrays(cloud);
+    const double length = box.GetMaxDimension();
+    const double diagonalSquare = box.GetDiagonal().SquareLength();
     const double width = std::sqrt(std::max(diagonalSquare - length * length, 0.0));
     const double leavesAlong = std::clamp(std::floor(0.3 * std::sqrt(double(cloud.GetNumber()))), 5.0, 70.0);
     return std::sqrt(length * width) / leavesAlong;
@@ -172,19 +177,25 @@ void AddIdentities(MatrixTable& matrices, std::size_t count) {
 
 double MeasureScale(const ComponentTable& components, std::span<const Matrix3x4> placements, Thermometer* progress) {
     General::ThermProgress steps(progress, components.size() + 1.0);
-    GCloud all;
+    PointCloud all;
     for (std::size_t i = 0; i < components.size(); ++i) {
         const auto* const cloud = dynamic_cast<const GCloud*>(components[i]);
         const auto points = cloud ? std::make_unique<GCloud>(*cloud) : SamplesOf(*components[i], 0.0, progress);
         if (placements[i] != Matrix3x4()) *points *= placements[i];
-        all += *points;
+        all.Convert() += *points;
         steps.Progress(1.0, ProgressMode::Increment);
     }
 
+    // Many points in one place, such as pulses without an echo, would pass for the only dense ones.
+    constexpr std::uint64_t SampleSize = 1000;
+    if (Data::Cloud::SamplePlaces(all.Convert(), SampleSize).size() < std::min(SampleSize, all.GetPointCount()))
+        all = Data::Cloud::WithoutRepeatedPoints(all);
+
     constexpr unsigned NoiseLevel = 5;  // so low that only strays go
     GCloud dense, noise;
-    const bool isSplit = all.NoiseReductionInit(nullptr) == 0 && all.NoiseReductionSplit(NoiseLevel, dense, noise) == 0;
-    return (isSplit ? dense : all).GetMaxDimension() / 100.0;
+    const bool isSplit = all.Convert().NoiseReductionInit(nullptr) == 0 &&
+                         all.Convert().NoiseReductionSplit(NoiseLevel, dense, noise) == 0;
+    return (isSplit ? dense : all.Convert()).GetMaxDimension() / 100.0;
 }
 
 int InitTransformsAndScale(const ComponentTable& iComps, MatrixTable& ioMatrices, double& oScale,

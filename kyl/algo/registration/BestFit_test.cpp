@@ -314,6 +314,16 @@ TEST(BestFit, JoinsTurnsOfALaserThatSpinsInARoom) {
     EXPECT_LT(LargestMove(output.Matrices[1], {}, {9, 6, 3}), 0.004);
 }
 
+TEST(BestFit, JoinsScansOneOfWhichHasAPointFarAway) {
+    PointCloud scan = HillsCloud(12'000, 2);
+    scan.AddPoint({20'000, 0, 0});
+    const Components components{HillsCloud(12'000, 1), scan};
+    const auto [output, code] = BestFit::Compute(
+        {.Components = components, .MaxDistance = 0.5, .Matrices = {{}, Nudge(1.5, {0.08, -0.05, 0.05})}});
+    ASSERT_EQ(code, Code::Success);
+    EXPECT_LT(Miss(output.Matrices[1]), 0.02);
+}
+
 // The points nearest to a place lie on both sides.
 TEST(BestFit, OneSideOfAThinSheetFitsOntoAScanOfBoth) {
     const auto scanSide = [](double up, unsigned seed) {
@@ -814,6 +824,7 @@ TEST(BestFitCompute, LeavesComponentsPreparedOrPlainAsTheyCame) {
 TEST(InitTransformsAndScale, MeasuresAllInTheirPlacementsWithoutStrays) {
     PointCloud a = HillsCloud(2'000, 1), b = HillsCloud(2'000, 2);
     a.AddPoint({500, 0, 0});
+    for (int i = 0; i < 1'000; ++i) a.AddPoint({0, 0, 50});  // would be the densest part
     Tables tables{&a.Convert(), &b.Convert()};
     AddIdentities(tables.matrices, 2);
     tables.matrices[1]->t = {0, 20, 0};

@@ -11,6 +11,7 @@
 
 #include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
 #include "kyl/algo/extraction/border/OrientNormals_internal.h"
+#include "kyl/data/cloud/Bulk.h"
 #include "kyl/data/cloud/CloudRange.h"
 #include "kyl/data/cloud/component/ExtraData.h"
 #include "kyl/data/cloud/component/ScanningInfo.h"
@@ -169,6 +170,7 @@ void Extractor::InitializeWorkingCloud(const GCloud& cloud, bool workInMeanDista
         m_WorkingCloud->OptimStructEnable(GCloud::WaitMode::Wait, nullptr, nullptr);
     }
     m_KDTree = Partition::Octree3D::KDTree(*m_WorkingCloud);
+    m_Box = Data::Cloud::ComputeBoxWithoutStrays(*m_WorkingCloud);
     Thermometer* const estimating = stages.Next();
     if (m_PointCount > 0) EstimateNormals(*m_WorkingCloud, m_ScaledCopy ? estimating : nullptr);
     ThrowIfStopped(progress);
@@ -232,10 +234,7 @@ double Extractor::GetDistanceFromWorkingScale(double distance) const {
     return m_WorkingScale == 0.0 ? distance : distance * m_WorkingScale;
 }
 
-double Extractor::GetMinimumRadiusToSeekABorder(double factor) const {
-    if (m_PointCount == 0) return 0.0;
-    return (m_WorkingCloud->GetUpperPoint() - m_WorkingCloud->GetLowerPoint()).Length() * factor;
-}
+double Extractor::GetMinimumRadiusToSeekABorder(double factor) const { return m_Box.GetDiagonalLength() * factor; }
 
 // ---- Points
 

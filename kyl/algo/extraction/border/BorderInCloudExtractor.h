@@ -22,6 +22,7 @@
 #include "kyl/algo/extraction/border/CloudBorderOptions.h"
 #include "kyl/algo/extraction/border/CylindricCoords.h"
 #include "kyl/algo/extraction/border/VoxelsOnBorder.h"
+#include "kyl/data/primitive/GBBox.h"
 #include "kyl/Fwd.h"
 #include "kyl/math/Matrix3x4.h"
 #include "kyl/partition/KDTree.h"
@@ -106,7 +107,7 @@ public:
     Index NoPoint() const { return m_PointCount; }
     double GetMeanDistance() const { return m_MeanDistance; }
     const VoxelsOnBorder& GetVoxelsOnBorder() const { return m_VoxelsOnBorder; }
-    double GetMinimumRadiusToSeekABorder(double factor) const;  // that part of the diagonal of the cloud's box
+    double GetMinimumRadiusToSeekABorder(double factor) const;  // that part of the cloud's diagonal, strays aside
     void ResetBorders() { m_Borders.clear(); }
 
     // ---- Points and normals (BorderInCloudExtractor.cpp)
@@ -313,6 +314,7 @@ private:
     GCloud* m_WorkingCloud = nullptr;  // that copy, or the caller's cloud
     Index m_PointCount = 0;
     Partition::Octree3D::KDTree m_KDTree;
+    GBBox m_Box;                                // of the working cloud, without strays
     std::vector<ThinnedCloud> m_ThinnedClouds;  // from fine to coarse
     Matrix3x4 m_ToWorkingScale, m_FromWorkingScale;
     VoxelsOnBorder m_VoxelsOnBorder;

@@ -39,7 +39,6 @@ Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, co
     if (reference.IsEmpty() || m_PointCount == 0) return nullptr;
     const auto start = TimeOutControler::Clock::now();
     const TimeOutControler timeOut(&start, &timeOutInMinutes);
-    const GBBox cloudBox{m_WorkingCloud->GetLowerPoint(), m_WorkingCloud->GetUpperPoint()};
     const double length = reference.GetLength();
     const Index count = reference.GetPointCount() - (reference.IsClosed() ? 1 : 0);
     const Index spread = count < 100 ? count : 32;  // vertices of a round, each round one further on
@@ -47,7 +46,7 @@ Extractor::Border Extractor::ExtractNearestBorder(const Multiline& reference, co
     IndexSet tested, corrected, failed;
     for (Index k = 0, seedsTried = 0; k < count && seedsTried <= spread && !timeOut.HasTimedOut(); ++k) {
         const auto vertex = unsigned(((k % spread + 1) * count / spread + k / spread) % count);
-        const GPointDouble place = Stretch(reference[vertex], {boxCorner1, boxCorner2}, cloudBox);
+        const GPointDouble place = Stretch(reference[vertex], {boxCorner1, boxCorner2}, m_Box);
         const Index seed = GetNearestPointIndexAtBorder(place, &tested, true, true, searchRadius);
         if (seed == NoPoint()) continue;
         ++seedsTried;

@@ -111,10 +111,12 @@ TEST(CloudBorders, AFlatMeshElsewhereNamesBothBorders) {
     auto [contours, found] = ExtractMeshAllFreeContour::Compute({mesh});
     ASSERT_EQ(contours.Contours.size(), 2u);
     contours.Contours.emplace_back();
+    PointCloud scan = plate.Scan();
+    scan.AddPoint({1e5, 0.0, 0.0});
 
     for (const std::optional<double> threshold : {std::optional<double>(), std::optional(0.0)}) {
         const auto [output, code] =
-            FromMesh::Compute({plate.Scan(), contours.Contours, mesh, nullptr, {.HoleThreshold = threshold}});
+            FromMesh::Compute({scan, contours.Contours, mesh, nullptr, {.HoleThreshold = threshold}});
         EXPECT_EQ(code, FromMesh::ExitCode::Success);
         ASSERT_TRUE(output.Borders.size() == 3 && output.Borders[0] && output.Borders[1] && !output.Borders[2]);
         ExpectBorder(*output.Borders[0], plate, false);
