@@ -143,12 +143,13 @@ private:
         for (const CylindricCoords& c : m_Around.Neighbors) m_Call.Seen.insert(c.Index);  // or short borders recur
         FollowDoubleLayer(isCorrected);
         if (EndsLaps()) return false;
-        m_HasComeRound = IsBackAtSeed();
+        const bool isBackAtSeed = IsBackAtSeed();
+        const Index next = ChooseNext(isCorrected);
+        m_HasComeRound = isBackAtSeed && !ComesBeforeSeed(next);
         if (m_HasComeRound) return false;
         if (m_Call.MaxLength > 0.0 && m_Path.size() > 1 && (m_Travelled += Direction().Length()) > m_Call.MaxLength)
             return false;
 
-        const Index next = ChooseNext(isCorrected);
         if (next == m_None) {
             LogError("ERROR no extremity in this neighorhood");
             Fail(" ! ");
@@ -216,6 +217,12 @@ private:
         }
         const bool isAhead = Dot(m_Extractor.GetPoint(m_Seed) - m_Point, Direction()) > 0.0;
         return int(isFarOn) + int(m_HasLeftSeed) + int(isAhead) >= 2 && !IsOnOtherEdge();
+    }
+
+    // Where the seed is in reach, a corner may still lie between. Straight to the seed, the march would cut it.
+    bool ComesBeforeSeed(Index next) const {
+        const auto distanceTo = [&](Index index) { return (m_Extractor.GetPoint(index) - m_Point).Length(); };
+        return next != m_None && !m_Visited.contains(next) && distanceTo(next) < distanceTo(m_Seed);
     }
 
     // Whether the last step led past that vertex of the line, and the same way as the line left it. The two sides of a

@@ -10,6 +10,7 @@
 #include "kyl/testing/HandledExceptions.h"
 #include "kyl/testing/HardTrials.h"
 #include "kyl/testing/Plates.h"
+#include "kyl/testing/Polylines.h"
 #include "kyl/testing/Random.h"
 #include "kyl/testing/Shapes.h"
 #include "kyl/testing/StoppingGauge.h"
@@ -85,6 +86,19 @@ TEST(CloudBorders, AStripIsNotClosedStraightAcross) {
             ExpectBorder(outline.Border, strip, false);
         }
     }
+}
+
+TEST(CloudBorders, GoToTheCornerBesideTheirStart) {
+    const Plate plate{.Hole = 0.0, .Jitter = 0.0};
+    const PointCloud cloud = plate.Scan();
+    FromPoints picks;
+    picks.Initialize({cloud});
+    for (const double u : {-45.0, 45.0})
+        for (const double v : {-35.0, 35.0}) {
+            const Multiline outline = picks.Compute({plate.At(u * 0.9, v)}).Output.Border;
+            ExpectBorder(outline, plate, false);
+            EXPECT_LT(Polylines::DistanceTo(outline, plate.At(u, v)), 2.0);
+        }
 }
 
 TEST(CloudBorders, TheBackOfAWallDoesNotHideAHoleInItsFront) {
