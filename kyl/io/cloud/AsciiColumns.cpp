@@ -1,6 +1,7 @@
 // What the columns of a text file mean is told by a line of titles above them, or else guessed from its first thousand
 // lines: by the commonest count of numbers, and by whether the last three are unit vectors, whole numbers or fractions.
-// Numbers may have decimal commas, and labels in front.
+// Black is both, so where these lines have no other colour, more are read. Numbers may have decimal commas, and labels
+// in front.
 #include "kyl/io/cloud/AsciiColumns_internal.h"
 
 #include <algorithm>
@@ -17,6 +18,7 @@ namespace {
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 bool IsLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
+bool IsOfWord(char c) { return IsLetter(c) || IsDigit(c) || c == '_' || (c & 0x80); }  // also in other languages
 bool HasHash(std::string_view line) { return line.find('#') != line.npos; }
 
 // No text has a null byte between others. But some programs end a line with one, or fill up the file.
@@ -150,6 +152,10 @@ private:
 class ColumnStatistics {
 public:
     void Add(std::string line) {
+        // By itself, a "_" stands for a missing number.
+        const auto isInWord = [&](std::size_t i) { return i < line.size() && IsOfWord(line[i]); };
+        for (std::size_t i = 0; i < line.size(); ++i)
+            if (line[i] == LooseNumbers::Gap && !isInWord(i - 1) && !isInWord(i + 1)) line[i] = '0';
         General::Utilities::FilterString(line.data());
         TextScanner text(line);
         float numbers[MostColumns];
@@ -160,7 +166,7 @@ public:
     }
 
     const char* GetFormat() const {
-        const auto commonest = std::max_element(m_Lines.begin() + 2, m_Lines.end());
+        const auto commonest = GetCommonest();
         if (*commonest == 0) return "";
         switch (commonest - m_Lines.begin()) {
             case 2:
@@ -169,14 +175,20 @@ public:
                 return "XYZI";
             case 6:
                 if (m_UnitVectors > 0.6 * *commonest) return "XYZUVW";
-                if (AreSumsWhole() && m_Sums.x + m_Sums.y + m_Sums.z > 3.0 * *commonest) return "XYZRGB";
+                if (m_AreWhole && m_Highest > 1.0) return "XYZRGB";
                 return m_HasNegative ? "XYZUVW" : "XYZrgb";
             case 7:
                 if (m_HasNegative) return "XYZIUVW";
-                return AreSumsWhole() && std::max({m_Sums.x, m_Sums.y, m_Sums.z}) > 1000.0 ? "XYZIRGB" : "XYZIrgb";
+                return m_AreWhole && m_Highest > 1.0 ? "XYZIRGB" : "XYZIrgb";
             default:
                 return "XYZ";
         }
+    }
+
+    // Whether the colours so far, all 0 or 1, may be bytes as well as fractions.
+    bool AreColoursOpen() const {
+        const auto columns = GetCommonest() - m_Lines.begin();
+        return (columns == 6 || columns == 7) && !m_HasNegative && m_AreWhole && m_Highest <= 1.0;
     }
 
 private:
@@ -189,17 +201,20 @@ private:
         if (v.x < 0.0 || v.y < 0.0 || v.z < 0.0) {
             m_HasNegative = true;
         } else {
-            m_Sums += v;
+            m_AreWhole = m_AreWhole && v.x == std::floor(v.x) && v.y == std::floor(v.y) && v.z == std::floor(v.z);
+            m_Highest = std::max(m_Highest, v.MaxAbs());
         }
     }
-    bool AreSumsWhole() const {
-        return m_Sums.x == std::floor(m_Sums.x) && m_Sums.y == std::floor(m_Sums.y) && m_Sums.z == std::floor(m_Sums.z);
+    std::array<int, MostColumns + 1>::const_iterator GetCommonest() const {
+        return std::max_element(m_Lines.begin() + 2, m_Lines.end());
     }
 
     std::array<int, MostColumns + 1> m_Lines{};  // by their count of numbers
     int m_UnitVectors = 0;
     bool m_HasNegative = false;
-    Math::Algebra::GVector3 m_Sums;  // of the triples without a negative number
+    // Of the triples without a negative number.
+    bool m_AreWhole = true;
+    double m_Highest = 0.0;
 };
 
 }  // namespace
@@ -278,7 +293,7 @@ AsciiLayout AsciiLayout::Detect(const FilePath& path) {
     std::string_view line;
     std::size_t toDoubt = MostToDoubt;
     bool isAbove = true;  // the titles and the points
-    for (int examined = 0; examined < SampleSize && lines.Next(line);) {
+    for (int examined = 0; (examined < SampleSize || statistics.AreColoursOpen()) && lines.Next(line);) {
         const std::string_view doubtful = line.substr(0, toDoubt);
         if (HasNullInside(doubtful)) return {};
         toDoubt -= doubtful.size();

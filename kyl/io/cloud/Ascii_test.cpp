@@ -50,6 +50,8 @@ TEST_F(Ascii, ColumnsAreFoundOut) {
         {"x,y,z\n1 , 2 , 3\n", "XYZ"},
         {"1 2 3\n1 2 3 4\n", "XYZ"},
         {"1;2;3;4\r\n", "XYZI"},
+        {"1 2 3 _\n", "XYZI"},
+        {"1 2 3 4 wall_left\n", "XYZI"},
         {"1 2 3 4 5\n", "XYZ"},
         {"1 2 3 4 5 6 7 8 9\n1 2 3 4 5 6 7 8\n1 2\n", "XYZ"},
         {"1 2 3 255 0 0\n", "XYZRGB"},
@@ -80,6 +82,13 @@ TEST_F(Ascii, ColumnsAreFoundOut) {
         {"x y z r g b i\n1 2 3 0 0 0 5\n", "XYZRGBI"},
     };
     for (const auto& [text, format] : cases) EXPECT_EQ(AsciiLayout::Detect(FileWith(text)).Format, format) << text;
+}
+
+TEST_F(Ascii, BlackMayBeginBytesAndFractions) {
+    std::string black;
+    for (int i = 0; i < 1500; ++i) black += "1 2 3 0 0 0\n";
+    EXPECT_EQ(AsciiLayout::Detect(FileWith(black + "1 2 3 0 1 2\n")).Format, "XYZRGB");
+    EXPECT_EQ(AsciiLayout::Detect(FileWith(black + "1 2 3 0 1 0.5\n")).Format, "XYZrgb");
 }
 
 TEST_F(Ascii, ABinaryFileIsNoText) {
