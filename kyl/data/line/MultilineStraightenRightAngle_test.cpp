@@ -45,6 +45,14 @@ TEST(MultilineStraightenRightAngle, MovesOnlyWhatIsNearlyRight) {
     EXPECT_EQ(hook, Multiline({{0, 2, 0}, {0, 0, 0}, {6, 0, 0}, {6, 4.15, 0}, {2.15, 4.15, 0}, {1, 5.3, 0}}));
 }
 
+TEST(MultilineStraightenRightAngle, VerticesAmidSidesStay) {
+    const std::vector<GPointDouble> house{{0, 0, 0}, {12, 0, 0}, {24, 0.1, 0}, {24.1, 5, 0}, {24, 9, 0}, {0, 9, 0}};
+    Multiline line(house);
+    line.Close();
+    ASSERT_EQ(Straighten(line, 0.1), ExitCode::Success);
+    for (unsigned i = 0; i < 6; ++i) EXPECT_LT((line[i] - house[i]).Length(), 0.2) << i;
+}
+
 TEST(MultilineStraightenRightAngle, RefusesWhatItCannotDo) {
     for (const double threshold : {0.0, -0.1, 0.79}) EXPECT_EQ(Straighten({}, threshold), ExitCode::InvalidThreshold);
     EXPECT_EQ(Straighten({}, 0.1), ExitCode::TooFewPoints);
