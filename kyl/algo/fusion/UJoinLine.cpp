@@ -66,7 +66,7 @@ GVector3 TangentOrChord(const std::vector<GPointDouble>& points, const GVector3&
     double offCircle = 0.0, offLine = 0.0;
     for (const GPointDouble& p : points) {
         offCircle += std::abs(radius - (p - centre).Length());
-        offLine += Math::Distance::SquareDistPtInfLine(p, points[0], points[1]);
+        offLine += std::sqrt(Math::Distance::SquareDistPtInfLine(p, points[0], points[1]));
     }
     if (!(offLine > offCircle)) return chord;
     const GVector3 tangent = Cross(points[0] - centre, normal);

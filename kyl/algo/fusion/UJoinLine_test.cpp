@@ -83,6 +83,19 @@ TEST(UJoinLine, ContinuesPolylines) {
     }
 }
 
+TEST(UJoinLine, GoesOnAlongAMeasuredArcInAnyUnit) {
+    for (const double unit : {1.0, 0.001}) {
+        std::vector<GPointDouble> arc;  // up to the point on the x axis, and a little off
+        for (int i = -7; i <= 0; ++i) {
+            const double radius = i % 2 ? 10.01 : 9.99;
+            arc.push_back(GPointDouble(radius * cos(i / 7.0), radius * sin(i / 7.0), 0) * unit);
+        }
+        const Multiline ahead{{0, 30 * unit, 0}, {0, 31 * unit, 0}};
+        const UJoinLine join(Multiline(arc), ahead, 1, 0, 0, nullptr, 1.0);
+        ExpectNear((ControlPoint(join, 1) - ControlPoint(join, 0)).Normalized(), Y, 0.01);
+    }
+}
+
 TEST(UJoinBridge, LeadsFromEdgeToEdge) {
     const struct {
         const char* name;
