@@ -35,27 +35,52 @@ double WidthOf(const std::vector<GPointDouble>& places) {
     return (farthestFrom(end) - end).Length();
 }
 
+double WidthOf(const MeshHole& hole) {
+    std::vector<GPointDouble> border;
+    hole.ForEachCell([&](const auto& cell) { border.push_back(cell.BorderVertex->Position); });
+    return WidthOf(border);
+}
+
+// A border that reaches about as far as the body is the outline of a sheet, which has no inside. With caps, its hills
+// would be solids, and the caps their bottom. But one of three edges is a missing triangle, which may be half a side of
+// a box.
+bool IsOutline(const MeshHole& hole, double widthOfBody) {
+    constexpr double OfSheet = 0.5;
+    return hole.Size() > 3 && WidthOf(hole) > OfSheet * widthOfBody;
+}
+
 // Where the borders of two bodies touch, they are linked. Cuts them apart when they face against each other there, and
-// both are open elsewhere, too: what is closed in by such links is only turned over.
-void PartBodies(Mesh& mesh) {
+// both are open elsewhere, too: what is closed in by such links is only turned over. So is what has its outline there,
+// as a patch beside a hole.
+void PartBodies(Mesh& mesh, Thermometer* onlyForStop) {
     using Data::Surface::RunsLikeNeighbor;
-    const auto forEachEdge = [&](const auto& visit) {
-        for (Triangle* const t : mesh.GetTriangles())
-            for (int k = 0; k < 3; ++k) visit(*t, k);
+    if (!Data::Surface::HasLinkRunningOneWay(mesh.Convert())) return;
+    const auto cutLinks = [](Mesh& from, const auto& mayCut) {
+        for (Triangle* const t : from.Convert().Triangles)
+            for (int k = 0; k < 3; ++k)
+                if (RunsLikeNeighbor(*t, k) && mayCut(*t, *t->Neighbor[k])) Data::Surface::CutLink(*t, k);
     };
-    DisjointSets bodyOf(mesh.GetTriangleCount());
-    forEachEdge([&](const Triangle& t, int k) {
-        if (t.Neighbor[k] && !RunsLikeNeighbor(t, k)) bodyOf.unite_lock_free(t.TableIndex, t.Neighbor[k]->TableIndex);
-    });
-    std::vector<bool> isOpen(mesh.GetTriangleCount());  // by the bodies' roots
-    forEachEdge([&](const Triangle& t, int k) {
-        if (!t.Neighbor[k]) isOpen[bodyOf.find(t.TableIndex)] = true;
-    });
-    forEachEdge([&](Triangle& t, int k) {
-        if (RunsLikeNeighbor(t, k) && isOpen[bodyOf.find(t.TableIndex)] &&
-            isOpen[bodyOf.find(t.Neighbor[k]->TableIndex)])
-            Data::Surface::CutLink(t, k);
-    });
+    Mesh parted = mesh.Clone();
+    cutLinks(parted, [](const Triangle&, const Triangle&) { return true; });
+    std::vector<double> widths(mesh.GetTriangleCount());  // of the body that each triangle is in; 0 for a closed one
+    for (const std::vector<Triangle*>& body : Data::Surface::PiecesOf(parted.Convert().Triangles)) {
+        const auto isAtFreeEdge = [&](const Triangle* t) {
+            return std::ranges::count(mesh.GetTriangle(t->TableIndex).Neighbor, nullptr) > 0;
+        };
+        if (std::ranges::none_of(body, isAtFreeEdge)) continue;
+        std::vector<GPointDouble> places;
+        for (const Triangle* const t : body) places.insert(places.end(), {t->Corner(0), t->Corner(1), t->Corner(2)});
+        const double width = WidthOf(places);
+        for (const Triangle* const t : body) widths[t->TableIndex] = width;
+    }
+    std::vector<bool> isAtHole(mesh.GetTriangleCount());
+    for (const MeshHole& hole : MeshHole::AllOf(parted, onlyForStop)) {
+        const double width = widths[hole.GetContour()->First->BorderTriangle->TableIndex];
+        if (width > 0.0 && !IsOutline(hole, width))
+            hole.ForEachCell([&](const auto& cell) { isAtHole[cell.BorderTriangle->TableIndex] = true; });
+    }
+    cutLinks(mesh,
+             [&](const Triangle& a, const Triangle& b) { return isAtHole[a.TableIndex] && isAtHole[b.TableIndex]; });
 }
 
 // By their triangles. What hangs in a hole by its corners is of the same body: without it, the hole would be wider, and
@@ -80,34 +105,24 @@ double WidthOf(const Mesh& body) {
     return WidthOf(places);
 }
 
-double WidthOf(const MeshHole& hole) {
-    std::vector<GPointDouble> border;
-    hole.ForEachCell([&](const auto& cell) { border.push_back(cell.BorderVertex->Position); });
-    return WidthOf(border);
-}
-
 }  // namespace
 
 Mesh AddCaps(Mesh& mesh, Thermometer* progress) {
     if (mesh.IsClosed()) return {};
-    // A border that reaches about as far as the body is the outline of a sheet, which has no inside. With caps, its
-    // hills would be solids, and the caps their bottom. But one of three edges is a missing triangle, which may be half
-    // a side of a box.
-    constexpr double OfSheet = 0.5;
     // No cap may run through its own body: one that lay on it would lose surface. From so narrow a hole, that is next
     // to nothing, and where the surface beside it crosses itself, there is no other cap. The open end of a long pipe is
     // no pinhole, so it goes by the side of a square with the body's area.
     constexpr double OfPinhole = 0.005;
-    PartBodies(mesh);
-    ThrowIfStopped(progress);
     StopGauge onlyForStop(progress);
+    PartBodies(mesh, &onlyForStop);
+    ThrowIfStopped(progress);
     std::vector<Mesh> caps;
     for (const auto& [root, triangles] : FindBodies(mesh.Clone(), &onlyForStop)) {
         Mesh body = PartOf(mesh, triangles);  // by itself: caps may run through others
         ThrowIfStopped(progress);
         const double width = WidthOf(body), side = std::sqrt(body.ComputeSurface());
         std::vector<MeshHole> holes = MeshHole::AllOf(body, &onlyForStop);
-        const auto isOutline = [=](const MeshHole& hole) { return hole.Size() > 3 && WidthOf(hole) > OfSheet * width; };
+        const auto isOutline = [=](const MeshHole& hole) { return IsOutline(hole, width); };
         if (std::ranges::any_of(holes, isOutline)) continue;
         for (MeshHole& hole : holes) {
             const bool isPinhole = WidthOf(hole) < OfPinhole * side;

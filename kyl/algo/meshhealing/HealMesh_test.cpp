@@ -337,6 +337,20 @@ TEST(HealMesh, HolesOfASolidThatTouchInACornerAreClosedEachByItself) {
     }
 }
 
+TEST(HealMesh, TurnsAPatchBesideAHoleBack) {
+    const Mesh ball = Without(Sphere(3), [](const GPointDouble& p) { return p.z > 0.97; });
+    for (const double angle : {0.0, 1.0, 2.0, 3.0, 4.0, 5.0}) {
+        SCOPED_TRACE(angle);
+        const GPointDouble patch(0.35 * std::cos(angle), 0.35 * std::sin(angle), 0.94);
+        Arrays turned = ToArrays(ball.Convert());
+        for (auto& [a, b, c] : turned.triangles)
+            if ((turned.points[a] - patch).Length() < 0.35) std::swap(b, c);
+        const Mesh healed = Healed(FromArrays(turned.points, turned.triangles), 1e-6);
+        EXPECT_EQ(healed.GetTriangleCount(), ball.GetTriangleCount());
+        EXPECT_EQ(CountFreeEdges(healed), CountFreeEdges(ball));
+    }
+}
+
 // Every other triangle has an edge cut beside that of its neighbour.
 TEST(HealMesh, CracksOfASolidAreClosed) {
     for (const double unit : {1.0, 1000.0}) {
