@@ -68,7 +68,8 @@ Points Cable(double unit) {
     for (int i = 0; i < 3'000; ++i) {
         const GPointDouble middle =
             i < 2'000 ? GPointDouble(i / 40.0, 0.0, 0.0) : GPointDouble(i / 40.0 - 25.0, 0.01, 0.0);
-        cloud.AddPoint((middle + random.Direction() * random.Number(0.0, 0.001)) * unit);
+        const double off = random.Number(0.0, 0.001);
+        cloud.AddPoint((middle + random.Direction() * off) * unit);
     }
     const GPointDouble seed(20.0 * unit, 0.0, 0.0);
     Points line =

@@ -49,12 +49,14 @@ TEST(GCompSelClippingPlane, PointsAndBodies) {
 TEST(GCompSelClippingPlane, CubesByTheirCorners) {
     Testing::Random random(2);
     std::uniform_real_distribution<double> any(-1.0, 1.0);
-    const auto vector = [&] { return GVector3(any(random), any(random), any(random)); };
+    const auto vector = [&] { return GVector3{any(random), any(random), any(random)}; };
     int counts[3] = {};
     for (int i = 0; i < 2000; ++i) {
         GCompSelClippingPlane planes;
-        planes.AddPlane(GPointDouble(vector()), vector());
-        planes.AddPlane(GPointDouble(vector()), vector());
+        for (int plane = 0; plane < 2; ++plane) {
+            const GPointDouble p(vector());
+            planes.AddPlane(p, vector());
+        }
         const GPointDouble centre(vector());
         State expected = State::Visible;
         for (const FPlane& plane : planes) {

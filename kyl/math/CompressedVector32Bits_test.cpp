@@ -49,7 +49,7 @@ TEST(CompressedVector32Bits, ComesBackWithinHalfAStep) {
     Testing::Random generator(1);
     const auto random = [&] { return double(generator()) / double(generator.max()) * 2.0 - 1.0; };
     for (int i = 0; i < 20000; ++i) {
-        GVector3 v(random(), random(), random());
+        GVector3 v{random(), random(), random()};
         if (i % 4 == 0) v[i / 4 % 3] = v[(i / 4 + 1) % 3] + 1e-5 * random();  // two components of one size
         v.Normalize();
         GVector3 back;

@@ -86,7 +86,7 @@ std::size_t CountSides(const std::vector<GVector3>& directions) {
 TEST(GSolidAngle, HoldsWhatItTook) {
     Testing::Random random(5);
     std::normal_distribution<double> gauss;
-    const auto draw = [&] { return GVector3(gauss(random), gauss(random), gauss(random)); };
+    const auto draw = [&] { return GVector3{gauss(random), gauss(random), gauss(random)}; };
     int refused = 0;
     for (int round = 0; round < 200; ++round) {
         const GVector3 axis = draw().Normalized();

@@ -245,7 +245,8 @@ TEST(Matrix3x3, Quaternions) {
     Random random;
     for (int i = 0; i < 20; ++i) {
         Matrix3x3 m, again;
-        m.InitRot(random.Vector(), 3.0 * random.Number(-1.0, 1.0), 0);
+        const GVector3 axis = random.Vector();
+        m.InitRot(axis, 3.0 * random.Number(-1.0, 1.0), 0);
         double q[4];
         EXPECT_EQ(m.GetQuaternion(q), 0);
         EXPECT_EQ(again.InitQuaternion(q), 0);

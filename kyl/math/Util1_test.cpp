@@ -44,7 +44,7 @@ TEST(Util1, CirclesThatTouch) {
     Testing::Random generator(3);
     std::uniform_real_distribution<double> number(0.0, 1.0);
     for (int i = 0; i < 1000; ++i) {
-        const GPointDouble c1(number(generator), number(generator), 0), c2(number(generator), number(generator), 0);
+        const GPointDouble c1{number(generator), number(generator), 0}, c2{number(generator), number(generator), 0};
         const double distance = (c2 - c1).Length(), r1 = number(generator);
         for (const double r2 : {distance + r1, std::abs(distance - r1)}) {
             GPointDouble p;

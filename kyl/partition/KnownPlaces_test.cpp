@@ -20,7 +20,7 @@ TEST(KnownPlaces, AreThoseThatCameBefore) {
     std::set<std::tuple<double, double, double>> known;
     for (int i = 0; i < 20000; ++i) {
         const auto at = [&](double most) { return std::floor(random.Number(-most, most)) * 0.1; };
-        const GPointDouble p(at(30), at(20), at(5));
+        const GPointDouble p{at(30), at(20), at(5)};
         ASSERT_EQ(places.Add(p), known.emplace(p.x, p.y, p.z).second) << i;
     }
     EXPECT_TRUE(places.Add({0.05, 0.0, 0.0}));

@@ -24,7 +24,7 @@ TEST(RepeatedPlaces, AreAllButTheFirstOfEachPlace) {
                 const double x = std::floor(random.Number(0, 90)), y = std::floor(random.Number(0, 40)),
                              z = std::floor(random.Number(0, 3));
                 const auto number = std::size_t((x * 40 + y) * 3 + z);
-                const GVector3 aside(random.Number(-0.2, 0.2), random.Number(-0.2, 0.2), random.Number(-0.2, 0.2));
+                const GVector3 aside{random.Number(-0.2, 0.2), random.Number(-0.2, 0.2), random.Number(-0.2, 0.2)};
                 places.push_back(corner + 2.0 * accuracy * GVector3(x, y, z) + accuracy * aside);
                 expected.push_back(isKnown[number]);
                 isKnown[number] = true;
@@ -37,7 +37,7 @@ TEST(RepeatedPlaces, AreAllButTheFirstOfEachPlace) {
 TEST(RepeatedPlaces, LeaveNoneWithinTheAccuracyAndNoGaps) {
     Testing::Random random(3);
     std::vector<GPointDouble> places, left;
-    for (int i = 0; i < 3000; ++i) places.emplace_back(random.Number(0, 70), random.Number(0, 4), random.Number(0, 1));
+    for (int i = 0; i < 3000; ++i) places.push_back({random.Number(0, 70), random.Number(0, 4), random.Number(0, 1)});
     const std::vector<bool> areRepeats = FindRepeats(places, 1.0);
     for (std::size_t i = 0; i < places.size(); ++i)
         if (!areRepeats[i]) left.push_back(places[i]);

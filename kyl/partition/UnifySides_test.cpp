@@ -47,7 +47,8 @@ Scan NoisyCube() {
         GVector3 normal;
         for (int a = 0; a < 3; ++a)
             if (std::abs(p[a]) > Half - Reach) normal[a] = p[a];
-        scan.Points.push_back(p + random.Direction() * random.Gaussian(Noise));
+        const double off = random.Gaussian(Noise);
+        scan.Points.push_back(p + random.Direction() * off);
         scan.Normals.push_back((normal.Normalized() + random.Direction() * Noise).Normalized());
     }
     return scan;

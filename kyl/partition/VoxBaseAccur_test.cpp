@@ -38,9 +38,9 @@ TEST(VoxBaseAccur, WeldsWhatComparingWithAllPointsWelds) {
             Points points;
             for (int i = 0; i < 5000; ++i) {
                 const unsigned place = random() % 1000;
-                points.push_back(centre + GVector3(place % 10 + deviation * next(),
+                points.push_back(centre + GVector3{place % 10 + deviation * next(),
                                                    place / 10 % 10 + deviation * next(),
-                                                   place / 100 * 7.7 + deviation * next()));
+                                                   place / 100 * 7.7 + deviation * next()});
             }
             VoxBaseAccur<GPointDouble> welder(false);
             std::vector<const GPointDouble*> stored;

@@ -61,10 +61,16 @@ std::vector<Shape> Shapes() {
     const GVector3 tilt = GVector3(1, 2, 3).Normalized(), u = Cross(tilt, GVector3(1, 0, 0)).Normalized(),
                    v = Cross(tilt, u);
     return {
-        {"level plane", [](Random& random) { return GPointDouble(random.Number(0, 9), random.Number(0, 5), 1.0); },
+        {"level plane",
+         [](Random& random) {
+             return GPointDouble{random.Number(0, 9), random.Number(0, 5), 1.0};
+         },
          [](const GPointDouble&) { return GVector3(0, 0, 1); }, 1e-6, 1e-5},
         {"tilted plane",
-         [=](Random& random) { return GPointDouble() + u * random.Number(0, 9) + v * random.Number(0, 5); },
+         [=](Random& random) {
+             const GVector3 across = u * random.Number(0, 9);
+             return GPointDouble() + across + v * random.Number(0, 5);
+         },
          [=](const GPointDouble&) { return tilt; }, 1e-5, 1e-3},
         {"sphere", [](Random& random) { return GPointDouble() + OnUnitSphere(random) * 4.0; },
          [](const GPointDouble& p) { return GVector3(p.x, p.y, p.z).Normalized(); }, 0.02, 0.3},
@@ -131,9 +137,11 @@ TEST(VoxBaseMultiNormals, AreNotTiltedByNoise) {
     const GVector3 normal(0.6, 0, 0.8), u(0, 1, 0), v = Cross(normal, u);
     Random random;
     GCloud cloud;
-    for (int i = 0; i < 20000; ++i)
-        cloud.AddPointInMemory(GPointDouble() + u * random.Number(0, 100) + v * random.Number(0, 100) +
-                               GVector3(random.Gaussian(0.4), random.Gaussian(0.4), random.Gaussian(0.4)));
+    for (int i = 0; i < 20000; ++i) {
+        const GVector3 across = u * random.Number(0, 100), along = v * random.Number(0, 100);
+        const GVector3 noise{random.Gaussian(0.4), random.Gaussian(0.4), random.Gaussian(0.4)};
+        cloud.AddPointInMemory(GPointDouble() + across + along + noise);
+    }
     VoxBaseMulti octree;
     Fill(octree, cloud, 2.0);
     octree.NormalCompute(1);
@@ -414,7 +422,7 @@ TEST(VoxBaseMultiNormals, TurnOutwardsOnBothSidesOfAPlate) {
     Random random(5);
     GCloud cloud;
     for (int i = 0; i < 60000; ++i) {
-        GPointDouble p(random.Number(-10, 10), random.Number(-6, 6), random.Number(-0.25, 0.25));
+        GPointDouble p{random.Number(-10, 10), random.Number(-6, 6), random.Number(-0.25, 0.25)};
         const int axis = i % 30 == 0 ? 0 : i % 30 == 1 ? 1 : 2;
         p[axis] = std::copysign(half[axis], random.Number(-1, 1));
         cloud.AddPointInMemory(p);

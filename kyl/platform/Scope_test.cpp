@@ -47,7 +47,7 @@ TEST(Scope, ValuesComeBack) {
 }
 
 TEST(Scope, FloatingPointExceptionsAreHeldBack) {
-    feenableexcept(FE_DIVBYZERO);
+    if (feenableexcept(FE_DIVBYZERO) == -1) GTEST_SKIP() << "this processor has none";
     volatile double zero = 0.0;
     {
         const ScopeFPEDisabler off;

@@ -71,7 +71,8 @@ inline Shape PartOf(const Shape& shape, double share) {
 class Bench {
 public:
     explicit Bench(unsigned seed, const GPointDouble& place = {3.0, -2.0, 5.0}) : m_Random(seed) {
-        Pose.InitRot(GPointDouble(), Noise(1.0), 180.0 * Next(), 1);
+        const double degrees = 180.0 * Next();
+        Pose.InitRot(GPointDouble(), Noise(1.0), degrees, 1);
         Pose.t = GVector3(place);
     }
 

@@ -54,10 +54,10 @@ struct TunnelScene {
                 const double angle = random.Number(0.0, fullTurn), r = radius + random.Gaussian(noise);
                 const double height = up + r * std::sin(angle);
                 const bool isFloor = floor > -Radius && height < floor;
-                cloud.AddPoint(At(random.Number(0.0, length),
-                                  isFloor ? random.Number(-1.0, 1.0) * std::sqrt(Radius * Radius - floor * floor)
-                                          : right + r * std::cos(angle),
-                                  isFloor ? floor + random.Gaussian(noise) : height));
+                const double along = random.Number(0.0, length);
+                const double aside = isFloor ? random.Number(-1.0, 1.0) * std::sqrt(Radius * Radius - floor * floor)
+                                             : right + r * std::cos(angle);
+                cloud.AddPoint(At(along, aside, isFloor ? floor + random.Gaussian(noise) : height));
             }
         };
         addTube(Radius, 0.0, 0.0);

@@ -49,7 +49,8 @@ void Pick(KylTextureMap& map, const GPointDouble& p, const double* uv) {
 Points PickPoints(KylTextureMap& map, Random& random, std::size_t count = 30) {
     const CamExternalParams& pose = map.GetExternalParams();
     while (map.GetRefPointTable().size() < count) {
-        const GVector3 ray = random.Direction() * random.Number(6.0, 14.0);
+        const double away = random.Number(6.0, 14.0);
+        const GVector3 ray = random.Direction() * away;
         if (ray.z > 0.0 && map.Projection != ProjectionType::Equirectangular) continue;
         const GPointDouble p = pose.GetPosition() + pose.GetOrientation() * ray;
         double uv[2];
@@ -70,8 +71,8 @@ TEST(Calibration, BringsBackAPose) {
     for (int i = 0; i < 12; ++i) {
         SCOPED_TRACE(i);
         // The first looks along x, where the angles of a pose are in gimbal lock.
-        const CamExternalParams truth(i == 0 ? Turn(GVector3::YDir, 90) : random.Motion().Linear(),
-                                      i % 2 ? HardInput::MapOrigin : random.Point());
+        const CamExternalParams truth{i == 0 ? Turn(GVector3::YDir, 90) : random.Motion().Linear(),
+                                      i % 2 ? HardInput::MapOrigin : random.Point()};
         KylTextureMap map = Camera(ProjectionType::Perspective, truth);
         CamInternalParams& lens = map.GetInternalParams();
         if (i % 3 == 2) lens.K[1] = -0.05, lens.P1 = 1e-3, lens.PrincipalX = 0.1;
@@ -94,18 +95,18 @@ TEST(Calibration, APoseIsFoundOnTheRightSideOfAWall) {
     Random random;
     for (int i = 0; i < 10; ++i) {
         SCOPED_TRACE(i);
-        const CamExternalParams truth(random.Motion().Linear(), random.Point());
+        const CamExternalParams truth{random.Motion().Linear(), random.Point()};
         const Matrix3x3& axes = truth.GetOrientation();
         const GVector3 acrossWall = axes * GVector3(0.3, 0.2, -1);
         KylTextureMap map = Camera(ProjectionType::Perspective, truth);
         while (map.GetRefPointTable().size() < 12) {
-            const GVector3 ray = axes * GVector3(random.Number(-0.5, 0.5), random.Number(-0.3, 0.3), -1);
+            const GVector3 ray = axes * GVector3{random.Number(-0.5, 0.5), random.Number(-0.3, 0.3), -1};
             const GPointDouble p = truth.GetPosition() + 10.0 / Dot(ray, acrossWall) * ray;
             double uv[2];
             if (map.ProjectPtToImage(p, uv, 0, true)) Pick(map, p, uv);
         }
         const Points points(map.GetRefPointTable().begin(), map.GetRefPointTable().end());
-        CamExternalParams pose(Turn(random.Direction(), 170) * axes, truth.GetPosition() + random.Direction() * 0.3);
+        CamExternalParams pose{Turn(random.Direction(), 170) * axes, truth.GetPosition() + random.Direction() * 0.3};
         EXPECT_TRUE(OptimizePoseFromRefPoints(points, map.GetInternalParams(), pose));
         ExpectSamePose(pose, truth, 1e-6);
     }
@@ -184,9 +185,10 @@ TEST(ProjectionModel, IsToldByThePointsAlone) {
     Random random;
     for (int i = 0; i < 16; ++i) {
         SCOPED_TRACE(i);
-        const Matrix3x3 tilt = Turn(random.Direction(), random.Number(0, 10));
-        const CamExternalParams truth(tilt * Turn(GVector3::ZDir, random.Number(0, 360)),
-                                      i % 4 == 0 ? HardInput::MapOrigin : random.Point());
+        const GVector3 axis = random.Direction();
+        const Matrix3x3 tilt = Turn(axis, random.Number(0, 10));
+        const CamExternalParams truth{tilt * Turn(GVector3::ZDir, random.Number(0, 360)),
+                                      i % 4 == 0 ? HardInput::MapOrigin : random.Point()};
         KylTextureMap map = Camera(WideTypes[i % 2], truth);
         PickPoints(map, random, 12);
         map.Projection = ProjectionType::Perspective;

@@ -23,8 +23,10 @@ GPointDouble OnArc(double angle) { return {Radius * std::cos(angle), Radius * st
 PointCloud Cable(int count, const std::function<GPointDouble(double t)>& middle) {
     Random random;
     PointCloud cloud;
-    for (int i = 0; i < count; ++i)
-        cloud.AddPoint(middle(double(i) / count) + random.Direction() * random.Number(0.0, Thickness));
+    for (int i = 0; i < count; ++i) {
+        const double off = random.Number(0.0, Thickness);
+        cloud.AddPoint(middle(double(i) / count) + random.Direction() * off);
+    }
     return cloud;
 }
 

@@ -107,7 +107,7 @@ TEST(MeshBoolean, CutsOfSlantingBoxesByTheirPiecesKeepAllFaces) {
     Random random(11);
     for (int trial = 0; trial < 30; ++trial) {
         SCOPED_TRACE(trial);
-        const GVector3 slant(random.Number(-1.0, 1.0), random.Number(-1.0, 1.0), 0.0);
+        const GVector3 slant{random.Number(-1.0, 1.0), random.Number(-1.0, 1.0), 0.0};
         const Matrix3x4 motion = random.Motion(10.0);
         const auto place = [&](const GPointDouble& p) { return motion * (p + p.z * slant); };
         GVector3 size, sizeOfPiece;

@@ -348,7 +348,8 @@ TEST(KylDetectLine, StaysConsistentUnderRandomEdits) {
                 nodes.empty() ? nullptr : &tool.mesh.GetVertex(*std::next(nodes.begin(), random.Index(nodes.size())));
             const int mode = 1 + int(random.Index(3));
             const std::size_t action = random.Index(12);
-            if (action < 7) tool.AddNode(anyPoint(), int(random.Index(nodes.size() + 3)) - 1);
+            const int position = int(random.Index(nodes.size() + 3)) - 1;
+            if (action < 7) tool.AddNode(anyPoint(), position);
             if (action == 7 || action == 8) tool.detector.MoveNode(node, tool.At(anyPoint()), nullptr, 0, -1.0);
             if (action == 9) tool.detector.DeleteNode(node, mode, random.Index(2));
             if (action == 10) tool.detector.DeleteNode(nullptr, mode, random.Index(2));

@@ -24,7 +24,10 @@ auto Clean(PointCloud cloud, double distance, unsigned size, Thermometer* progre
 TEST(CloudDensityFilter, RemovesStraysAndSmallClumps) {
     Random random;
     Clouds::Points noise;
-    for (int i = 0; i < 100; ++i) noise.emplace_back(random.Direction() * random.Number(15.0, 40.0));
+    for (int i = 0; i < 100; ++i) {
+        const double away = random.Number(15.0, 40.0);
+        noise.emplace_back(random.Direction() * away);
+    }
     for (int i = 0; i < 100; ++i)
         noise.push_back(GPointDouble(12.0 + i / 20, 12.0 * (i / 20), 0.0) + random.Vector(0.0, 0.3));
     const PointCloud cloud = Clouds::From(SurfacePoints::Sphere(10'000), noise);

@@ -45,7 +45,7 @@ TEST(RANSACBestCircle, FindsTheCircleAmongStraysOnAnyNumberOfThreads) {
         PointCloud cloud = bench.Scan(Scans::Arc(10.0), count * 7 / 10, 0.01);
         Random random;
         for (int i = 0; i < count * 3 / 10; ++i)
-            cloud.AddPoint(bench.At(random.Number(-15, 15), random.Number(-15, 15), 0));
+            cloud.AddPoint(bench.Pose * GPointDouble{random.Number(-15, 15), random.Number(-15, 15), 0});
 
         const auto [one, eight] = OnOneAndEightThreads(
             [&] { return RANSACBestCircle::Compute({.Cloud = &cloud, .Tolerance = 0.04, .Iterations = draws}); });

@@ -267,9 +267,9 @@ TEST(GCloudCleaning, StrayPointsHaveNoNormal) {
     cloud.NewPatch(1, &scanner, nullptr, nullptr);
     Random random;
     for (int i = 0; i < 20'000; ++i)
-        cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.0005 * random.Number()));
+        cloud.AddPointInMemory(GPointDouble{random.Number(), random.Number(), 0.0005 * random.Number()});
     for (int i = 0; i < 50; ++i)
-        cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.1 + random.Number()));
+        cloud.AddPointInMemory(GPointDouble{random.Number(), random.Number(), 0.1 + random.Number()});
     EXPECT_EQ(cloud.FilterWithScanDir(90.0, WithoutNormal | Remove | WeighDensity, 0, 0, nullptr, nullptr), 0);
     EXPECT_GT(cloud.GetNumber(), 19'000u);
     for (const GPointDouble& p : CloudRange(std::as_const(cloud), Component::Coordinate())) ASSERT_LT(p.z, 0.1);
@@ -280,8 +280,8 @@ TEST(GCloudCleaning, StrayPointsHaveNoNormal) {
 TEST(GCloudCleaning, ByDensity) {
     GCloud cloud;
     Random random;
-    for (int i = 0; i < 20'000; ++i) cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.0));
-    for (int i = 0; i < 30; ++i) cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 1.0 + i));
+    for (int i = 0; i < 20'000; ++i) cloud.AddPointInMemory(GPointDouble{random.Number(), random.Number(), 0.0});
+    for (int i = 0; i < 30; ++i) cloud.AddPointInMemory(GPointDouble{random.Number(), random.Number(), 1.0 + i});
     const double size = 0.1;
     const int minimum = 10;
     cloud.NormalTableCreate(0.5, nullptr, 0);

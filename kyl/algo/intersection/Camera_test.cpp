@@ -27,7 +27,7 @@ TEST(Camera, NeverRefusesABoxThatHoldsAPointInView) {
         const Matrix3x4 pose = random.Motion(100.0);
         Aim(map, round % 2 ? ProjectionType::Perspective : ProjectionType::Orthographic, pose);
         const double depth = random.Number(0.0, 10.0), scale = round % 2 ? depth / 2.0 : 1.0;
-        const GPointDouble p = pose * GPointDouble(random.Number(-2, 2) * scale, random.Number(-1, 1) * scale, -depth);
+        const GPointDouble p = pose * GPointDouble{random.Number(-2, 2) * scale, random.Number(-1, 1) * scale, -depth};
         const double size = round % 3 ? 0.01 : 30.0;
         ASSERT_TRUE(Camera(map, 10.0).IsVisible({p - random.Vector(0, size), p + random.Vector(0, size)}));
     }

@@ -285,7 +285,7 @@ TEST(HealMesh, UnitesASolidWithAPinholeWhereItCrossesItself) {
     auto [points, triangles] = ToArrays(Mapped(GriddedCube(20, 2.0, {-1, -1, -1}), [&](const GPointDouble& p) {
         const GPointDouble place(50 + 50 * std::pow(p.x, 3), 50 + 50 * std::pow(p.y, 3), 50 + 50 * std::pow(p.z, 3));
         if (p.z < 0.999 || std::hypot(p.x, p.y) > 0.3) return place;
-        return place + GVector3(random.Number(-0.2, 0.2), random.Number(-0.2, 0.2), random.Number(-0.1, 0.1));
+        return place + GVector3{random.Number(-0.2, 0.2), random.Number(-0.2, 0.2), random.Number(-0.1, 0.1)};
     }));
     triangles.erase(std::ranges::min_element(
         triangles, {}, [&](const Corners& c) { return (points[c[0]] - GPointDouble(50, 50, 100)).Length(); }));
@@ -1213,7 +1213,8 @@ TEST(HealMesh, ABoxStaysOnTheTilesOfAFloorThatIsCutElsewhere) {
 TEST(HealMesh, RoughSheetsThatCrossStayWholeAndApart) {
     Random random(1);
     const auto rough = [&](double u, double v) { return GPointDouble(40 * u, 40 * v, random.Number(-0.1, 0.1)); };
-    const Mesh both = Together(Patch(40, 40, rough), Moved(Patch(40, 40, rough), {0.37, 0.21, 0}));
+    const auto first = Patch(40, 40, rough), second = Patch(40, 40, rough);
+    const Mesh both = Together(first, Moved(second, {0.37, 0.21, 0}));
     const Mesh healed = Healed(both, 4e-4);
     ExpectSound(healed);
     EXPECT_EQ(healed.CountPieces(false), 2u);
@@ -1514,7 +1515,7 @@ TEST(HealMesh, CutsSheetsWhereTheyCross) {
 GPolyhedron Tangle(unsigned count) {
     Random random(1);
     std::normal_distribution<double> normal;
-    const auto onSphere = [&] { return GVector3(normal(random), normal(random), normal(random)).Normalized(); };
+    const auto onSphere = [&] { return GVector3{normal(random), normal(random), normal(random)}.Normalized(); };
     Arrays tangle{{GPointDouble() + onSphere()}, {}};
     for (unsigned i = 0; i < count; ++i) {  // each shares a corner with the next one, which lies across the sphere
         const GVector3 across = GPointDouble() - tangle.points[2 * i] + 0.3 * onSphere();
@@ -1551,7 +1552,7 @@ TEST(HealMesh, HundredsOfTrianglesOnEachOtherInAPlaneAreATangle) {
     Random random;
     Arrays heap;
     for (unsigned i = 0; i < 800; ++i) {
-        for (int k = 0; k < 3; ++k) heap.points.emplace_back(random.Number(), random.Number(), 0.0);
+        for (int k = 0; k < 3; ++k) heap.points.push_back({random.Number(), random.Number(), 0.0});
         heap.triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
     }
     EXPECT_TRUE(IsTangle(FromArrays(heap.points, heap.triangles)));

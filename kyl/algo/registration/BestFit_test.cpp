@@ -67,7 +67,10 @@ TEST(BestFit, BringsEveryKindOfComponentBackInEitherOrderFromAnyPlacements) {
     const auto pointsAlongTrack = [&](unsigned seed = 5) {
         Random random(seed);
         PointCloud cloud;
-        for (int i = 0; i < 5000; ++i) cloud.AddPoint(onTrack(random.Number()) + random.Vector(-0.01, 0.01));
+        for (int i = 0; i < 5000; ++i) {
+            const GPointDouble p = onTrack(random.Number());
+            cloud.AddPoint(p + random.Vector(-0.01, 0.01));
+        }
         return cloud;
     };
     const struct {
@@ -365,7 +368,8 @@ TEST(BestFit, JoinsPartsOfAThinShellInSpiteOfNoiseAndStrays) {
         for (int i = 0; i < 30'000; ++i) {
             const GPointDouble at = random.Point({fromX, 0, 0}, {fromX + 8, 10, 0});
             GPointDouble p = Hills(at.x, at.y) + GVector3(0, 0, i % 2 ? 0.2 : 0.0);
-            if (random.Number() < strays) p += random.Direction() * random.Number();
+            const double away = random.Number();
+            if (random.Number() < strays) p += random.Direction() * away;
             cloud.AddPoint(p + random.Direction() * noise);
         }
         return cloud;
@@ -509,8 +513,10 @@ TEST(BestFit, NoiseMovesNothingAlongPlanesTubesAndBalls) {
                 PointCloud cloud;
                 const double from = double(components.size()) / double(count);
                 for (int i = 0; i < 3'000; ++i) {
-                    points.push_back(shape(std::fmod(from + random.Number(0.0, 0.6), 1.0), random.Number()));
-                    cloud.AddPoint(points.back() + random.Direction() * random.Gaussian(noise));
+                    const double u = std::fmod(from + random.Number(0.0, 0.6), 1.0), v = random.Number();
+                    points.push_back(shape(u, v));
+                    const double off = random.Gaussian(noise);
+                    cloud.AddPoint(points.back() + random.Direction() * off);
                 }
                 components.push_back(cloud);
             }
@@ -541,7 +547,8 @@ TEST(BestFit, JoinsScansOfAThinPanel) {
             const double area = random.Number(0, 8000 + 400 + 320);
             const unsigned across = area < 8000 ? 2 : area < 8400 ? 1 : 0;
             p[across] = i % 2 ? size[across] : 0.0;
-            cloud.AddPoint(p + random.Direction() * random.Gaussian(0.2));
+            const double off = random.Gaussian(0.2);
+            cloud.AddPoint(p + random.Direction() * off);
         }
         return cloud;
     };
@@ -889,7 +896,10 @@ TEST(RunsAlongCurve, TellsACableFromARoughSurfaceAndATunnel) {
     Random random;
     PointCloud cable, rough, tunnel;
     const Scans::Shape pipe = Scans::Pipe(5.0, 1000.0);
-    for (int i = 0; i < 20'000; ++i) tunnel.AddPoint(pipe(random.Number(), random.Number()));
+    for (int i = 0; i < 20'000; ++i) {
+        const double u = random.Number(), v = random.Number();
+        tunnel.AddPoint(pipe(u, v));
+    }
     EXPECT_FALSE(RunsAlongCurve(tunnel.Convert()));
     PointCloud inColumns;  // each 20th point lies in the same ring
     for (int i = 0; i < 40'000; ++i) inColumns.AddPoint(Scans::Pipe(5.0, 5.0)(i / 20 / 2000.0, i % 20 / 20.0));

@@ -65,13 +65,13 @@ std::unique_ptr<GCloud> MakeCloud(const std::vector<int>& types, std::vector<std
         subset->SetMatrix(frame, false);
         cloud->AppendNewSubset(subset);
         for (std::size_t i = 0; i < size; ++i) {
-            const GPointDouble position(next(), next(), next());
-            const GVector3 direction(next(), 1.0, next());
+            const GPointDouble position{next(), next(), next()};
+            const GVector3 direction{next(), 1.0, next()};
             const std::string name = "scan " + std::to_string(i);
             if (i % 5 == 0) cloud->NewPatch(i, &position, i % 2 ? &direction : nullptr, &name);
             if (i % 6 == 0) cloud->NewStripe(name, direction, nullptr);
             if (i % 7 == 0) cloud->NewTile(i, 3, 4, &direction, &position);
-            subset->AddPointInMemory(GPointDouble(next(), next(), next()), nullptr, false);
+            subset->AddPointInMemory(GPointDouble{next(), next(), next()}, nullptr, false);
         }
         for (std::size_t i = 0; i < size; i += 4) subset->SetBit(i, false);
         for (const int type : types) {

@@ -143,7 +143,10 @@ TEST(GMultiLineJoining, ChainsAsALookAtAllPairsDoes) {
         Lines fast, slow;
         for (unsigned n = 0; n < 40; ++n) {
             GMultiLine line;
-            for (unsigned k = random() % 5; k > 0; --k) line.InsertLast(At(random() % side, random() % side), 0.0);
+            for (unsigned k = random() % 5; k > 0; --k) {
+                const unsigned x = random() % side;
+                line.InsertLast(At(x, random() % side), 0.0);
+            }
             for (Lines* lines : {&fast, &slow}) lines->push_back(std::make_unique<GMultiLine>(line));
         }
         GMultiLine::ChainByClosestEnds(fast, 0, 0.0, nullptr, nullptr);

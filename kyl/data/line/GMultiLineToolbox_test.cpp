@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "kyl/platform/table/TableBits.h"
 #include "kyl/platform/table/TableCluster.h"
 #include "kyl/testing/Random.h"
@@ -55,10 +53,10 @@ TEST(GMultiLineToolbox, IdenticalPointsAndSegments) {
 
 TEST(GMultiLineToolbox, IdenticalPointsByAllPairs) {
     Testing::Random random(3);
-    std::uniform_int_distribution<int> any(0, 12);
+    const auto any = [&] { return double(random.Index(13)); };
     const auto polyline = [&] {
         Polyline points(300);
-        for (GPointDouble& p : points) p = GPointDouble(any(random), any(random), any(random));
+        for (GPointDouble& p : points) p = {any(), any(), any()};
         return points;
     };
     const Polyline a = polyline(), b = polyline();

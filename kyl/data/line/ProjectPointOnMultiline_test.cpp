@@ -66,13 +66,13 @@ TEST(ProjectPointOnMultiline, Cases) {
 TEST(ProjectPointOnMultiline, NoSampleIsCloser) {
     Testing::Random random(1);
     std::uniform_real_distribution<double> any(-1.0, 1.0);
-    const auto anyPoint = [&] { return GPointDouble(any(random), any(random), any(random)); };
+    const auto anyPoint = [&] { return GPointDouble{any(random), any(random), any(random)}; };
     for (int run = 0; run < 100; ++run) {
         Multiline line;
         for (int i = 0; i < 5; ++i) line.InsertBack(anyPoint(), 0.0);
         if (run % 2) line.Close();
         const GPointDouble eye(0, 0, -3);
-        const GVector3 ray(any(random), any(random), 3);
+        const GVector3 ray{any(random), any(random), 3};
         const auto closest = ProjectPointOnMultiline::Compute({eye, line}).Output;
         const auto parallel = ProjectPointOnMultiline::Compute({eye, line, ray}).Output;
         const auto perspective = ProjectPointOnMultiline::Compute({eye, line, ray, false, false, Up}).Output;

@@ -81,8 +81,8 @@ TEST(GBBox, MeetsASegmentWhereClippingLeavesSomething) {
     std::uniform_real_distribution<double> coordinate(-4, 8);
     int met = 0;
     for (int i = 0; i < 20000; ++i) {
-        const GPointDouble a(coordinate(random), coordinate(random), coordinate(random));
-        GPointDouble b(coordinate(random), coordinate(random), coordinate(random));
+        const GPointDouble a{coordinate(random), coordinate(random), coordinate(random)};
+        GPointDouble b{coordinate(random), coordinate(random), coordinate(random)};
         if (i % 4 == 0) b.x = a.x;
         double from = 0, to = 1;
         for (std::size_t k = 0; k < 3; ++k) {
@@ -155,18 +155,19 @@ TEST(GOrientedBBox, Intersects) {
 TEST(GOrientedBBox, IntersectionsDoNotDependOnThePlace) {
     Testing::Random random(2);
     std::uniform_real_distribution<double> coordinate(0, 2);
-    const auto point = [&] { return GPointDouble(coordinate(random), coordinate(random), coordinate(random)); };
+    const auto point = [&] { return GPointDouble{coordinate(random), coordinate(random), coordinate(random)}; };
     const auto rotation = [&] {
         Matrix3x3 m;
-        m.InitFromVect(GVector3(point()), 0, GVector3(point()), 1);
+        const GVector3 x(point());
+        m.InitFromVect(x, 0, GVector3(point()), 1);
         return m;
     };
     int met = 0;
     for (int i = 0; i < 2000; ++i) {
-        GOrientedBBox a(point(), point(), rotation()), b(point(), point(), rotation());
+        GOrientedBBox a{point(), point(), rotation()}, b{point(), point(), rotation()};
         const bool before = a.Intersects(b);
         met += before;
-        const Matrix3x4 move(rotation(), GVector3(point()));
+        const Matrix3x4 move{rotation(), GVector3(point())};
         a.Transform(move);
         b.Transform(move);
         ASSERT_EQ(a.Intersects(b), before) << i;

@@ -74,7 +74,7 @@ TEST(GPointComp, APickRecordsThePoint) {
 TEST(GPointComp, VolumeOfARectangle) {
     Testing::Random random(1);
     std::uniform_real_distribution<double> any(-1.0, 1.0);
-    const auto vector = [&] { return GVector3(any(random), any(random), any(random)); };
+    const auto vector = [&] { return GVector3{any(random), any(random), any(random)}; };
     int inside = 0;
     for (int i = 0; i < 20'000; ++i) {
         const GPointDouble q0(vector());
@@ -83,7 +83,8 @@ TEST(GPointComp, VolumeOfARectangle) {
         const GPointDouble q1 = q0 + e1, q2 = q1 + e2;
         // The eye is far enough for a field of view below a right angle.
         const GPointDouble eye = q0 + 0.5 * (e1 + e2) + 2.0 * normal.Normalized();
-        const GPointDouble p = eye + (q0 + any(random) * e1 + any(random) * e2 - eye) * (3.0 * any(random));
+        const double u = any(random), v = any(random), reach = 3.0 * any(random);
+        const GPointDouble p = eye + (q0 + u * e1 + v * e2 - eye) * reach;
 
         const double depth = Dot(p - eye, normal) / Dot(q0 - eye, normal);
         const GVector3 foot = eye + (p - eye) / depth - q0, flat = p - q0;

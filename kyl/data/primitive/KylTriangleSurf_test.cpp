@@ -33,7 +33,7 @@ public:
         const double a = Number(0, 1), b = Number(0, 1 - a);
         return {a, b, 1 - a - b};
     }
-    GVector3 Normal() { return GVector3(Number(-0.5, 0.5), Number(-0.5, 0.5), 1).Normalized(); }
+    GVector3 Normal() { return GVector3{Number(-0.5, 0.5), Number(-0.5, 0.5), 1}.Normalized(); }
     void Renew() {
         corner[0] = GPointDouble(1000, 0, 0) + Vector(0.3);
         corner[1] = GPointDouble(1002, 0, 0) + Vector(0.3);
@@ -208,7 +208,7 @@ TEST(KylTriangleSurf, ProjectsOnTheNearestPoint) {
     for (int k = 0; k < 500; ++k) {
         random.Renew();
         const KylTriangleSurf patch = random.Patch();
-        const GPointDouble p = PointAt(patch, random.Weights()) + random.Vector(0.2);
+        const GPointDouble on = PointAt(patch, random.Weights()), p = on + random.Vector(0.2);
         GPointDouble out;
         GVector3 normal;
         double w[3];

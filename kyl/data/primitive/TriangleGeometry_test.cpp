@@ -194,7 +194,7 @@ GPointDouble Weighted(Triangle& t, const double (&w)[3]) {
 TEST(TriangleGeometry, DistanceAndNearestPointLikeTheSlowWay) {
     Testing::Random random(7);
     std::uniform_real_distribution<double> unit(-1, 1);
-    const auto vector = [&](double size) { return GVector3(unit(random), unit(random), unit(random)) * size; };
+    const auto vector = [&](double size) { return GVector3{unit(random), unit(random), unit(random)} * size; };
     const struct {
         const char* name;
         double width;  // of the triangle across its longest direction
@@ -211,8 +211,16 @@ TEST(TriangleGeometry, DistanceAndNearestPointLikeTheSlowWay) {
             const GPointDouble start = GPointDouble() + vector(kind.origin);
             const GVector3 along = vector(2);
             std::array<GPointDouble, 3> corners;
-            for (GPointDouble& c : corners) c = start + unit(random) * along + vector(kind.width);
+            for (GPointDouble& c : corners) {
+                c = start + unit(random) * along;
+                c += vector(kind.width);
+            }
             if (k % 10 == 0) corners[std::size_t(k / 10 % 3)] = corners[std::size_t((k / 10 + 1) % 3)];
+            const auto isTooShort = [&](std::size_t a, std::size_t b) {  // it counts as a point
+                const double length = (corners[a] - corners[b]).Length();
+                return length > 0 && length < Math::Utility::s_AbsoluteAccuracy;
+            };
+            if (isTooShort(0, 1) || isTooShort(1, 2) || isTooShort(2, 0)) continue;
             Free t(corners);
             // Around the triangle, close to its edges' lines, or beside one of its corners.
             const GPointDouble near = k % 3 == 0 ? start : k % 3 == 1 ? start + unit(random) * along : corners[0];
@@ -232,7 +240,7 @@ TEST(TriangleGeometry, DistanceAndNearestPointLikeTheSlowWay) {
             worst = std::max(worst, std::abs((nearest - p).Length() - distance));
             if (kind.width >= 1e-4) worst = std::max(worst, (Weighted(t.t, weights) - nearest).Length());
         }
-        EXPECT_LT(worst, kind.width > 0 ? 1e-11 : 1e-5);  // edges below the absolute accuracy count as points
+        EXPECT_LT(worst, 1e-11);
         if (kind.width == 1) {
             EXPECT_GT(*std::min_element(seen, seen + 7), 100) << "some location is hardly met";
         }
@@ -286,7 +294,8 @@ TEST(TriangleGeometry, ProjectionAlongADirection) {
         SCOPED_TRACE(testing::Message() << c.p.x << ' ' << c.p.y << ' ' << c.p.z);
         for (int turn = 0; turn < 50; ++turn) {
             Matrix3x3 m;
-            if (turn > 0) m.InitRot(GVector3(unit(random), unit(random), unit(random)), 3 * unit(random), 0);
+            const GVector3 axis{unit(random), unit(random), unit(random)};
+            if (turn > 0) m.InitRot(axis, 3 * unit(random), 0);
             Free t(m * GPointDouble(0, 0, 0), m * GPointDouble(1, 0, 0), m * GPointDouble(0, 1, 0));
             const GVector3 direction = m * c.direction;
             GPointDouble out = m * c.p;
@@ -301,7 +310,7 @@ TEST(TriangleGeometry, ProjectionAlongADirection) {
 TEST(TriangleGeometry, ProjectionOnATriangleWithoutArea) {
     Testing::Random random(5);
     std::uniform_real_distribution<double> unit(-1, 1);
-    const auto vector = [&] { return GVector3(unit(random), unit(random), unit(random)); };
+    const auto vector = [&] { return GVector3{unit(random), unit(random), unit(random)}; };
     for (int k = 0; k < 500; ++k) {  // in one line but for rounding, so that the normal points anywhere
         const GPointDouble start = GPointDouble() + vector();
         const GVector3 along = vector(), direction = vector().Normalized();

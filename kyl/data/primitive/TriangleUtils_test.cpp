@@ -84,7 +84,7 @@ TEST(TriangleUtils, SampleCoversTheTriangle) {
     Testing::Random random(2);
     std::uniform_real_distribution<double> unit;
     for (int i = 0; i < 50; ++i) {
-        MeshVertex v0(0, 0, 0), v1(10 * unit(random), 1, 0), v2(unit(random), 10 * unit(random), 3);
+        MeshVertex v0(0, 0, 0), v1(10 * unit(random), 1, 0), v2{unit(random), 10 * unit(random), 3};
         const Triangle t(&v0, &v1, &v2);
         Cloud::PointCloud samples;
         const double step = 0.2 + unit(random);
@@ -189,7 +189,10 @@ TEST(TriangleUtils, IsOverHole) {
     for (int round = 0; round < 40; ++round) {
         std::vector<GPointDouble> points;
         Cloud::PointCloud cloud;
-        for (int i = 0; i < 20 * (round + 5); ++i) cloud.AddPoint(anywhere() + 0.1 * unit(random) * t.GetNormal(1));
+        for (int i = 0; i < 20 * (round + 5); ++i) {
+            const GPointDouble p = anywhere();
+            cloud.AddPoint(p + 0.1 * unit(random) * t.GetNormal(1));
+        }
         for (const GPointDouble& p : std::as_const(cloud)) points.push_back(p);
         const auto distance = [&points](const GPointDouble& p) {
             double nearest = 1e30;

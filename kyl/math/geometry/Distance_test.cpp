@@ -128,12 +128,12 @@ double SegmentDistanceByNarrowing(const GPointDouble& a0, const GPointDouble& a1
 TEST(Distance, SegmentsOfAnyAngle) {
     Testing::Random random(1);
     std::uniform_real_distribution<double> coordinate(-10.0, 10.0);
-    const auto vector = [&] { return GVector3(coordinate(random), coordinate(random), coordinate(random)); };
+    const auto vector = [&] { return GVector3{coordinate(random), coordinate(random), coordinate(random)}; };
     for (const double angle : {1.0, 1e-3, 1e-6, 1e-8, 1e-10, 1e-13, 1e-16, 0.0}) {
         SCOPED_TRACE(angle);
         for (int i = 0; i < 300; ++i) {
             const GPointDouble a0(vector()), b0 = a0 + 0.5 * vector();
-            const GVector3 dA = vector(), dB = coordinate(random) / 5.0 * dA + angle * vector();
+            const GVector3 dA = vector(), along = coordinate(random) / 5.0 * dA, dB = along + angle * vector();
             const double expected = SegmentDistanceByNarrowing(a0, a0 + dA, b0, b0 + dB);
             ASSERT_NEAR(std::sqrt(SquareDistLine3D(a0, a0 + dA, b0, b0 + dB)), expected, 1e-7);
         }

@@ -123,7 +123,7 @@ TEST(Intersection, ClosestPointsOfLines) {
     // Parallel but for rounding: the points must still belong together.
     Testing::Random random(1);
     std::uniform_real_distribution<double> coordinate(-10.0, 10.0);
-    const auto vector = [&] { return GVector3(coordinate(random), coordinate(random), coordinate(random)); };
+    const auto vector = [&] { return GVector3{coordinate(random), coordinate(random), coordinate(random)}; };
     for (int i = 0; i < 300; ++i) {
         const GPointDouble a(vector()), b(vector());
         const GVector3 u = vector(), v = coordinate(random) * u;

@@ -116,9 +116,9 @@ void CompareWithExactSums(int count) {
         const Point2D d{random.Nudged(c.x), random.Nudged(c.y)};
         ASSERT_EQ(Orient(a, b, d), SlowOrient(a, b, d));
 
-        const GPointDouble p(number(), number(), number()), q(number(), number(), number()),
-            r(number(), number(), number()), onPlane = p + s * (q - p) + (i % 2 ? 1.0 : t) * (r - p);
-        const GPointDouble near(random.Nudged(onPlane.x), random.Nudged(onPlane.y), random.Nudged(onPlane.z));
+        const GPointDouble p{number(), number(), number()}, q{number(), number(), number()},
+            r{number(), number(), number()}, onPlane = p + s * (q - p) + (i % 2 ? 1.0 : t) * (r - p);
+        const GPointDouble near{random.Nudged(onPlane.x), random.Nudged(onPlane.y), random.Nudged(onPlane.z)};
         const int side = Orient(p, q, r, near);
         ASSERT_EQ(side, SlowOrient(p, q, r, near));
         zeros += side == 0;

@@ -79,7 +79,7 @@ TEST(KylSeg2D, IntersectsWithinTheAccuracy) {
 TEST(KylSeg2D, IntersectsLikeTheExactTest) {
     Testing::Random random(1);
     std::uniform_real_distribution<double> coordinate(-1.0, 1.0);
-    const auto point = [&] { return GPointDouble(coordinate(random), coordinate(random), coordinate(random)); };
+    const auto point = [&] { return GPointDouble{coordinate(random), coordinate(random), coordinate(random)}; };
     int met = 0;
     for (int i = 0; i < 20000; ++i) {
         const GPointDouble a0 = point(), a1 = point(), b0 = point(), b1 = point();

@@ -17,7 +17,7 @@ TEST(PolylineTree, AnswersAsALookAtEachSegmentDoes) {
         while (points.size() < count) points.push_back(points.back() + random.Vector());
         const PolylineTree tree(points);
         for (int n = 0; n < 100; ++n) {
-            const GPointDouble p = points[random.Index(count)] + random.Vector();
+            const GPointDouble start = points[random.Index(count)], p = start + random.Vector();
             std::vector<double> squares;
             for (std::size_t i = 1; i < count; ++i)
                 squares.push_back(Math::Distance::SquareDistPtLine3D(p, points[i - 1], points[i]));

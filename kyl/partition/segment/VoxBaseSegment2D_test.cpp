@@ -33,9 +33,9 @@ std::vector<std::pair<const char*, std::vector<PolylinePoints>>> Samples() {
     std::vector<std::pair<const char*, std::vector<PolylinePoints>>> samples;
     samples.push_back({"one segment", {line(2, [](double i) { return GPointDouble(i, 2 * i, 3); })}});
     samples.push_back({"walk", {line(10000, [&, p = GPointDouble()](double) mutable {
-                           return p += GVector3(real(random), real(random), real(random));
+                           return p += GVector3{real(random), real(random), real(random)};
                        })}});
-    samples.push_back({"long ones", {line(400, [&](double) { return GPointDouble(real(random), real(random), 0); })}});
+    samples.push_back({"long ones", {line(400, [&](double) { return GPointDouble{real(random), real(random), 0}; })}});
     samples.push_back({"star", {line(2000, [](double i) {
                            return std::fmod(i, 2) ? GPointDouble(std::cos(i), std::sin(i), 0) : GPointDouble();
                        })}});
@@ -179,7 +179,7 @@ TEST(VoxBaseSegment2D, LosesNothingBetweenItsCells) {
     VoxBaseSegment2D grid;
     const double side = 0.7;
     for (int i = 0; i < 3000; ++i) {
-        const GPointDouble centre(real(random), real(random), 0);
+        const GPointDouble centre{real(random), real(random), 0};
         Cell<2> cell{centre, side / 4};
         for (int level = 0; level < 12; ++level) cell = cell.Child(int(random() % 4));
         VoxOctree2D root;

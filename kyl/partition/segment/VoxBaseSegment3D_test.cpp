@@ -33,7 +33,7 @@ std::vector<std::pair<const char*, std::vector<PolylinePoints>>> Samples() {
     std::vector<std::pair<const char*, std::vector<PolylinePoints>>> samples;
     samples.push_back({"one segment", {line(2, [](int i) { return GPointDouble(i, 2 * i, 3); })}});
     samples.push_back({"walk", {line(5000, [&, p = GPointDouble()](int) mutable {
-                           return p += GVector3(real(random), real(random), real(random));
+                           return p += GVector3{real(random), real(random), real(random)};
                        })}});
     samples.push_back({"star", {line(500, [](int i) {
                            return i % 2 ? GPointDouble(std::cos(i), std::sin(i), 0.01 * i) : GPointDouble();

@@ -40,15 +40,16 @@ std::vector<std::pair<const char*, Vertices>> Samples() {
         samples.emplace_back(name, Vertices(count, p));
     };
     add("one", 1, [](std::size_t) { return GPointDouble(1, 2, 3); });
-    add("scattered", 30000, [&](std::size_t) { return GPointDouble(real(random), real(random), real(random)); });
-    add("few", 500, [&](std::size_t) { return GPointDouble(real(random), real(random), real(random)); });
+    add("scattered", 30000, [&](std::size_t) { return GPointDouble{real(random), real(random), real(random)}; });
+    add("few", 500, [&](std::size_t) { return GPointDouble{real(random), real(random), real(random)}; });
     add("grid", 10000, [](std::size_t i) { return GPointDouble(double(i % 100), double(i / 100), 0); });
     add("in one place", 3000, [](std::size_t) { return GPointDouble(0.1, 0.2, 0.3); });
     add("line", 5000, [](std::size_t i) { return GPointDouble(0.01 * double(i), -0.01 * double(i), 1); });
     add("each twice", 4000,
         [](std::size_t i) { return GPointDouble(std::sin(i / 2 * 1.0), std::cos(i / 2 * 3.0), 0); });
-    add("clusters far apart", 5000,
-        [&](std::size_t i) { return GPointDouble(double(i % 3) * 1e6 + real(random), 1e-4 * real(random), 0); });
+    add("clusters far apart", 5000, [&](std::size_t i) {
+        return GPointDouble{double(i % 3) * 1e6 + real(random), 1e-4 * real(random), 0};
+    });
     return samples;
 }
 

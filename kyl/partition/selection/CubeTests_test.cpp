@@ -15,9 +15,9 @@ TEST(CubeTests, AgreeWithCornersAndSamples) {
     Testing::Random random(1);
     std::uniform_real_distribution<double> number(-3.0, 3.0);
     for (int n = 0; n < 2000; ++n) {
-        const GPointDouble centre(number(random), number(random), number(random)),
-            p(number(random), number(random), number(random));
-        const GVector3 direction = GVector3(number(random), number(random), number(random)).Normalized();
+        const GPointDouble centre{number(random), number(random), number(random)},
+            p{number(random), number(random), number(random)};
+        const GVector3 direction = GVector3{number(random), number(random), number(random)}.Normalized();
         const double half = std::abs(number(random)) * 0.5, length = std::abs(number(random));
         const VoxOcExplo3D cell{2 * half, 0.0, centre, nullptr};
 

@@ -54,8 +54,8 @@ GPolyhedron Soup(unsigned seed, unsigned count, double size) {  // in the cube f
     std::vector<GPointDouble> points;
     std::vector<Shapes::Corners> triangles;
     for (unsigned i = 0; i < count; ++i) {
-        const GPointDouble p(place(random), place(random), place(random));
-        for (int k = 0; k < 3; ++k) points.push_back(p + GVector3(step(random), step(random), step(random)));
+        const GPointDouble p{place(random), place(random), place(random)};
+        for (int k = 0; k < 3; ++k) points.push_back(p + GVector3{step(random), step(random), step(random)});
         triangles.push_back({3 * i, 3 * i + 1, 3 * i + 2});
     }
     return Shapes::FromArrays(points, triangles);
@@ -65,7 +65,8 @@ GPolyhedron Soup(unsigned seed, unsigned count, double size) {  // in the cube f
 GPolyhedron Degenerate() {
     Testing::Random random(1);
     std::vector<GPointDouble> points;
-    for (int i = 0; i < 600; ++i) points.emplace_back(random() % 10, random() % 10, random() % 1000 * 0.01);
+    for (int i = 0; i < 600; ++i)
+        points.push_back({double(random() % 10), double(random() % 10), random() % 1000 * 0.01});
     std::vector<Shapes::Corners> triangles;
     for (unsigned i = 0; i < 300; ++i) {
         const unsigned a = random() % 600, b = random() % 600;
@@ -97,7 +98,7 @@ GPolyhedron Unwelded(const GPolyhedron& mesh, double gap) {
     for (const Triangle* const t : mesh.Triangles) {
         const auto first = unsigned(points.size());
         triangles.push_back({first, first + 1, first + 2});
-        for (int k = 0; k < 3; ++k) points.push_back(t->Corner(k) + GVector3(step(random), step(random), step(random)));
+        for (int k = 0; k < 3; ++k) points.push_back(t->Corner(k) + GVector3{step(random), step(random), step(random)});
     }
     return Shapes::FromArrays(points, triangles);
 }
@@ -164,7 +165,7 @@ std::vector<GPointDouble> Queries(const Sample& soup, const TriangleSearchOctree
     const GVector3 size = soup.box.GetDiagonal();
     for (int i = 0; i < 150; ++i) {
         const double reach = i % 15 == 0 ? 1e7 : i % 3 == 0 ? 10.0 : 1.2;
-        const GVector3 v(unit(random) - 0.5, unit(random) - 0.5, unit(random) - 0.5);
+        const GVector3 v{unit(random) - 0.5, unit(random) - 0.5, unit(random) - 0.5};
         points.push_back(soup.box.GetCenter() + reach * GVector3(v.x * size.x, v.y * size.y, v.z * size.z));
         const Triangle& t = *soup.triangles[random() % soup.triangles.size()];
         points.push_back(t.Corner(i % 3));
@@ -631,7 +632,7 @@ TEST(TriangleSearchOctree, FindsTheTriangleAlongALine) {
     Testing::Random random(1);
     std::uniform_real_distribution<double> place(0.0, 20.0);
     for (int i = 0; i < 200; ++i) {
-        const GPointDouble p(place(random), place(random), place(random) - 10);
+        const GPointDouble p{place(random), place(random), place(random) - 10};
         const Triangle* const t = octree.FindClosestTriangle2D(p, {0, 0, 5});
         ASSERT_TRUE(t);
         EXPECT_TRUE(t->ContainsPoint({p.x, p.y, 0}, Math::Algebra::Matrix3x3()));
@@ -659,7 +660,7 @@ TEST(TriangleOctreeWithSelection, SearchesEitherGroupAndBoth) {
         Testing::Random random(1);
         std::uniform_real_distribution<double> place(-0.5, 1.5);
         for (int i = 0; i < 100; ++i) {
-            const GPointDouble p(place(random), place(random), place(random));
+            const GPointDouble p{place(random), place(random), place(random)};
             const double expected[2] = {SquareDistance(groups[0], p), SquareDistance(groups[1], p)};
             EXPECT_DOUBLE_EQ(find(p, 0), expected[0]);
             EXPECT_DOUBLE_EQ(find(p, 1), expected[1]);

@@ -18,7 +18,10 @@ using Bits = std::vector<bool>;
 Bits RandomBits(unsigned seed, std::size_t count) {
     Testing::Random random(seed);
     Bits bits;
-    while (bits.size() < count) bits.insert(bits.end(), 1 + random() % (random() % 4 == 0 ? 3000 : 5), random() % 2);
+    while (bits.size() < count) {
+        const unsigned most = random() % 4 == 0 ? 3000 : 5, length = 1 + random() % most;
+        bits.insert(bits.end(), length, random() % 2);
+    }
     bits.resize(count);
     return bits;
 }

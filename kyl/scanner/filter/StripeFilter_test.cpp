@@ -373,9 +373,12 @@ TEST(StripeFilter, HardInputGivesSoundStripes) {
         const StripeData in = StripeOf(points);
         const auto either = [&](double value) { return random.Index(2) ? value : 0.0; };
         for (unsigned mode = 0; mode <= 5; ++mode) {
-            filter.Init(either(0.5 * c.size), unsigned(random.Index(5)), either(-1.0), either(0.2), c.size,
-                        either(0.01 * c.size), either(0.1 * c.size), mode << 7 | unsigned(random.Index(16)),
-                        either(0.1 * c.size), 2.0, random.Index(2) == 0);
+            const double maxGap = either(0.5 * c.size), maxTurn = either(-1.0), minIncidence = either(0.2),
+                         maxDeviation = either(0.01 * c.size), decimation = either(0.1 * c.size),
+                         fitTolerance = either(0.1 * c.size);
+            const unsigned leastPoints = unsigned(random.Index(5)), options = mode << 7 | unsigned(random.Index(16));
+            filter.Init(maxGap, leastPoints, maxTurn, minIncidence, c.size, maxDeviation, decimation, options,
+                        fitTolerance, 2.0, random.Index(2) == 0);
             StripeData out;
             ASSERT_EQ(filter.FilterStripe(in, out), Code::Done);
             EXPECT_TRUE(std::ranges::all_of(out.GetPoints(), [](const GPointDouble& p) { return IsFinite(p); }))

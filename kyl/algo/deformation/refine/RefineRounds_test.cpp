@@ -197,7 +197,7 @@ TYPED_TEST(RefineRounds, AModelKeepsItsSharpEdgesWhereTheyLieOnTheCloud) {
     Clouds::Points points;
     for (GPointDouble p : VerticesOf(Shapes::Box({20, 20, 10}, 40, {-10, -10, -5}))) {
         const double bump = p.z > 4.99 ? std::exp(-(p.x * p.x + p.y * p.y) / 8) : 0.0;
-        points.push_back(p + GVector3(random.Number(-0.02, 0.02), random.Number(-0.02, 0.02), bump));
+        points.push_back(p + GVector3{random.Number(-0.02, 0.02), random.Number(-0.02, 0.02), bump});
     }
     const Mesh mesh = this->Refined(block.Clone(), {.Cloud = Clouds::From(points), .DeviationError = 0.05});
     ExpectSolid(mesh);

@@ -350,7 +350,7 @@ TEST(Remesh, AScannedBlockGetsCoarse) {
     Random random(1);
     std::normal_distribution<double> noise(0.0, 0.1);
     const GPolyhedron block = Shapes::Mapped(Shapes::GriddedCube(30, 30.0), [&](const GPointDouble& p) {
-        return p + GVector3(noise(random), noise(random), noise(random));
+        return p + GVector3{noise(random), noise(random), noise(random)};
     });
     const Remesh::Input input{.IsProjectionNeeded = true, .TargetEdgeLength = 6.0};
     const Mesh mesh = Remeshed(Mesh(GPolyhedron(block)), input);

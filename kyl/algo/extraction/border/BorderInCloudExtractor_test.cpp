@@ -39,9 +39,11 @@ TEST(CylindricCoords, FramesAndTheWayBack) {
 
     Random random;
     Axis axes[3];
-    axes[0].Initialize(random.Point(), random.Vector(), true);
-    axes[1].Initialize(random.Point(), random.Vector(), false);
-    axes[2].Initialize(random.Point(), random.Vector(), random.Vector());
+    const GPointDouble p = random.Point();
+    const GVector3 along = random.Vector(), aside = random.Vector();
+    axes[0].Initialize(p, along, true);
+    axes[1].Initialize(p, along, false);
+    axes[2].Initialize(p, along, aside);
     for (const Axis& axis : axes) {
         ExpectNear(Cross(axis.U, axis.V), axis.Direction, 1e-12);
         for (const GPointDouble& p : random.Points(10)) ExpectNear(axis.ComputeCoord({p, axis, 0}), p, 1e-9);

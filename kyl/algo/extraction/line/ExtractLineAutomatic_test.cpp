@@ -53,7 +53,7 @@ TEST(ExtractLineAutomatic, FollowsACableThatSagsFromEndToEnd) {
         PointCloud cloud;
         for (int i = 0; i < 5000; ++i) {
             const double x = random.Number(0, 50);
-            cloud.AddPoint(GPointDouble(x, random.Gaussian(0.01), height(x) + random.Gaussian(0.01)) * unit);
+            cloud.AddPoint(GPointDouble{x, random.Gaussian(0.01), height(x) + random.Gaussian(0.01)} * unit);
         }
         Extract::InOut scan{cloud};
         const auto [output, code] =

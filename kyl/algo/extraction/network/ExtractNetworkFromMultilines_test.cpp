@@ -131,7 +131,10 @@ TEST(ExtractNetworkFromMultilines, RectanglesThatShareSidesObeyEulersFormula) {
     const auto whole = [&](std::size_t count) { return double(random.Index(count)); };
     for (int round = 0; round < 10; ++round) {
         Lines lines = Lattice(1);
-        for (int i = 0; i < 12; ++i) lines.push_back(Rectangle(1 + whole(4), 1 + whole(4), {whole(4), whole(4), 0}));
+        for (int i = 0; i < 12; ++i) {
+            const double length = 1 + whole(4), width = 1 + whole(4);
+            lines.push_back(Rectangle(length, width, {whole(4), whole(4), 0}));
+        }
         const Network network = NetworkOf({lines});
         EXPECT_EQ(network.Nodes.size() + network.Loops.size(), network.Multilines.size() + 2) << round;
     }

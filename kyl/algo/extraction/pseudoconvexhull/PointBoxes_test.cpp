@@ -25,8 +25,8 @@ TEST(PointBoxes, FindTheClosestPointThatTheOctreeFinds) {
         const PointBoxes boxes(cloud.Convert().GetOctree(true));
         for (int i = 0; i < 500; ++i) {
             const double height = i % 5 == 0 ? 0.0 : std::pow(10.0, i % 5 - 1);
-            const GPointDouble place(0.5 * double(random.Index(240)) - 10.0, 0.5 * double(random.Index(80)) - 5.0,
-                                     height);
+            const GPointDouble place{0.5 * double(random.Index(240)) - 10.0, 0.5 * double(random.Index(80)) - 5.0,
+                                     height};
             GPointDouble expected;
             const bool isFound = Data::Cloud::ClosestPointOf(cloud.Convert(), place, expected) == 0;
             const auto found = boxes.FindClosest(place);

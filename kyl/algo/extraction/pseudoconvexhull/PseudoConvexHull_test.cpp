@@ -134,10 +134,10 @@ TEST(PseudoConvexHullMesh, TetrahedraMeetTheSliversThatTheyHold) {
     Random random;
     int meeting = 0;
     for (int i = 0; i < 300; ++i) {
-        const GPointDouble at(random.Number(), random.Number(), random.Number(0.97, 1.03));
+        const GPointDouble at{random.Number(), random.Number(), random.Number(0.97, 1.03)};
         const double size = random.Number(0.01, 0.1);
-        const Data::Primitive::GTetrah t(at, at + size * random.Direction(), at + size * random.Direction(),
-                                         at + size * random.Direction());
+        const Data::Primitive::GTetrah t{at, at + size * random.Direction(), at + size * random.Direction(),
+                                         at + size * random.Direction()};
         const bool meets = std::ranges::any_of(std::as_const(fan).GetTriangles(),
                                                [&](const Triangle* one) { return t.IsTriangleContained(*one); });
         ASSERT_EQ(wrapper.IsTetraIntersectMesh(&t), meets) << i;

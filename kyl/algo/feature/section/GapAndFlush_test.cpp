@@ -301,8 +301,8 @@ TEST(GapAndFlush, SectionsOfScatteredPointsDontRunBack) {
     PointCloud scan;
     for (const auto side : {Panels::Master, Panels::Gauge}) {
         for (int i = 0; i < 8000; ++i) {
-            const double arc = random.Number(0.0, panels.ProfileLength());
-            scan.AddPoint(panels.At(side, arc, random.Number(-2.0, 2.0)) + GVector3(random.Point(-0.01, 0.01)));
+            const double arc = random.Number(0.0, panels.ProfileLength()), along = random.Number(-2.0, 2.0);
+            scan.AddPoint(panels.At(side, arc, along) + GVector3(random.Point(-0.01, 0.01)));
         }
     }
     Joint joint(panels, QZ_PROCESSING_MC);

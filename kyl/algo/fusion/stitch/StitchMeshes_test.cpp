@@ -257,7 +257,7 @@ TEST(StitchMeshes, RaggedHalvesOfABallCloseIt) {
         };
         const auto scanned = [&](const GPointDouble& p) {
             const auto noise = [&] { return random.Gaussian(0.03); };
-            return p + GVector3(0.11, 0.17, 0.13) + GVector3(noise(), noise(), noise());
+            return p + GVector3(0.11, 0.17, 0.13) + GVector3{noise(), noise(), noise()};
         };
         const Mesh base = half(1.0), other = Shapes::Mapped(half(-1.0), scanned);
         for (const int bits : {8, 11}) ExpectSolid(Stitched(base.Clone(), other.Clone(), Options(bits, 0.5)));
@@ -278,7 +278,7 @@ TEST(StitchMeshes, AThinPlateIsStitchedWhereItCannotBeSmoothed) {
             };
             const auto scanned = [&](const GPointDouble& p) {
                 const auto noise = [&] { return random.Number(-0.3, 0.3); };
-                return p + GVector3(noise(), noise(), noise());
+                return p + GVector3{noise(), noise(), noise()};
             };
             const Mesh base = half(1.0), other = Shapes::Mapped(half(-1.0), scanned);
             Mesh plain = base.Clone(), rest = other.Clone();
@@ -304,7 +304,7 @@ TEST(StitchMeshes, AGapThatStaysOpenLeavesTheRestOfTheSeamClosed) {
         };
         const auto scanned = [&](const GPointDouble& p) {
             const auto noise = [&] { return random.Number(-0.2, 0.2); };
-            return p + GVector3(0.2, 0.3, 0.24) + GVector3(noise(), noise(), noise());
+            return p + GVector3(0.2, 0.3, 0.24) + GVector3{noise(), noise(), noise()};
         };
         Mesh base = half(1.0), other = Shapes::Mapped(half(-1.0), scanned);
         const ExitCode code = Stitch(base, other, Options(8, 2.0));
@@ -586,11 +586,13 @@ TEST(StitchMeshes, AFaceAndTheRestOfABoxClose) {
         SCOPED_TRACE(seed);
         Random random(seed);
         const auto before = [&](double x) {
-            return std::clamp(x, random.Number(0.0, 0.3 * cell), side - random.Number(0.0, 0.3 * cell));
+            const double low = random.Number(0.0, 0.3 * cell), high = side - random.Number(0.0, 0.3 * cell);
+            return std::clamp(x, low, high);
         };
-        const Mesh top = Shapes::Mapped(
-                       Shapes::Without(box, std::not_fn(isTop)),
-                       [&](const GPointDouble&p) { return GPointDouble(before(p.x), before(p.y), p.z); }),
+        const Mesh top = Shapes::Mapped(Shapes::Without(box, std::not_fn(isTop)),
+                                        [&](const GPointDouble&p) {
+                                            return GPointDouble{before(p.x), before(p.y), p.z};
+                                        }),
                    rest = Shapes::Mapped(Shapes::Without(box, isTop), [&](const GPointDouble&p) {
                        return GPointDouble(p.x, p.y, isTop(p) ? before(p.z) : p.z);
                    });
@@ -608,17 +610,20 @@ TEST(StitchMeshes, LidsAndSidesOfABoxClose) {
             SCOPED_TRACE(std::to_string(turn) + " " + std::to_string(bits));
             Random random(1);
             const auto before = [&](double x) {
-                return std::clamp(x, random.Number(0.0, gap), side - random.Number(0.0, gap));
+                const double low = random.Number(0.0, gap), high = side - random.Number(0.0, gap);
+                return std::clamp(x, low, high);
             };
-            const auto turned = [&](double x, double y, double z) {
-                return GPointDouble(x * std::cos(turn) - z * std::sin(turn), y,
-                                    x * std::sin(turn) + z * std::cos(turn));
+            const auto turned = [&](const GPointDouble& p) {
+                return GPointDouble(p.x * std::cos(turn) - p.z * std::sin(turn), p.y,
+                                    p.x * std::sin(turn) + p.z * std::cos(turn));
             };
-            const Mesh lids =
-                           Shapes::Mapped(Shapes::Without(box, std::not_fn(isLid)),
-                                          [&](const GPointDouble&p) { return turned(before(p.x), before(p.y), p.z); }),
-                       sides = Shapes::Mapped(Shapes::Without(box, isLid),
-                                              [&](const GPointDouble&p) { return turned(p.x, p.y, before(p.z)); });
+            const Mesh lids = Shapes::Mapped(Shapes::Without(box, std::not_fn(isLid)),
+                                             [&](const GPointDouble&p) {
+                                                 return turned({before(p.x), before(p.y), p.z});
+                                             }),
+                       sides = Shapes::Mapped(Shapes::Without(box, isLid), [&](const GPointDouble&p) {
+                           return turned({p.x, p.y, before(p.z)});
+                       });
             ExpectSolid(Stitched(lids.Clone(), sides.Clone(), Options(bits, 2.0 * gap)));
             ExpectSolid(Stitched(sides, lids, Options(bits, 2.0 * gap)));
         }
@@ -632,7 +637,7 @@ TEST(StitchMeshes, HalvesOfABoxThatHardlyOverlapClose) {
         SCOPED_TRACE(seed);
         Random random(seed);
         const auto along = [&](double x) { return x == 0.0 || x == side ? x : x + random.Number(-0.23, 0.23); };
-        const auto shifted = [&](const GPointDouble& p) { return GPointDouble(along(p.x), along(p.y), along(p.z)); };
+        const auto shifted = [&](const GPointDouble& p) { return GPointDouble{along(p.x), along(p.y), along(p.z)}; };
         const GPolyhedron first = Shapes::Mapped(Shapes::GriddedCube(5, side), shifted),
                           second = Shapes::Mapped(Shapes::GriddedCube(6, side), shifted);
         const auto isRight = [](const GPointDouble& p) { return p.x > side / 2.0; };

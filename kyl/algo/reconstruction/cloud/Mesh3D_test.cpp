@@ -132,7 +132,7 @@ Points NoisyBalls(const std::vector<double>& radii, double noise) {
             points.push_back(p);
     Random random(1);
     for (GPointDouble& p : points)
-        p += GVector3(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise));
+        p += GVector3{random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise)};
     return points;
 }
 
@@ -191,7 +191,7 @@ TEST(Mesh3D, NoisyScansInDenseRowsMakeOneSolid) {
                 const double angle = 2.0 * std::numbers::pi * i / count;
                 const GVector3 beam(std::sin(fromPole) * std::cos(angle), std::sin(fromPole) * std::sin(angle),
                                     std::cos(fromPole));
-                const GVector3 off(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise));
+                const GVector3 off{random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise)};
                 points.push_back(GPointDouble() + radius * beam + (isAlongBeam ? off.x * beam : off));
             }
         }
@@ -227,7 +227,7 @@ TEST(Mesh3D, OnlyNoiseThatTearsIsSmoothed) {
     Points rows;  // ten times as dense along each as they lie apart
     Random random(1);
     for (int i = 0; i < 12000; ++i)
-        rows.emplace_back(0.1 * (i % 400) + random.Number(-0.02, 0.02), i / 400, random.Gaussian(0.01));
+        rows.push_back({0.1 * (i % 400) + random.Number(-0.02, 0.02), std::floor(i / 400.0), random.Gaussian(0.01)});
     EXPECT_GT(MeshOf(rows, 0.0).GetVertexCount(), 0.99 * double(rows.size()));
 }
 
@@ -308,7 +308,7 @@ TEST(Mesh3D, SlightNoiseGoesAndEdgesStay) {
         Points points;
         while (points.size() < 4.0 * 4.0 * std::numbers::sqrt2 / (distance * distance)) {
             const double y = random.Number(0.0, 4.0);
-            points.emplace_back(random.Number(0.0, 4.0), y, heightAt(y) + std::numbers::sqrt2 * random.Gaussian(noise));
+            points.push_back({random.Number(0.0, 4.0), y, heightAt(y) + std::numbers::sqrt2 * random.Gaussian(noise)});
         }
         const auto [output, exitCode] = MeshSmoothly(points);
         ASSERT_EQ(exitCode, ExitCode::Success);
@@ -876,7 +876,7 @@ TEST(Mesh3D, WallsThinnerThanTheirPointsAreApart) {
         Points points;
         for (const double z : {0.0, thickness})
             for (const GPointDouble& p : Grid(side + 1, side + 1))
-                points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z);
+                points.push_back({p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z});
         const Mesh mesh = MeshOf(points, 0.0);
         const auto [topUp, topDown] = AreasUpAndDown(mesh, [](double z) { return z > 0.0; });
         const auto [bottomUp, bottomDown] = AreasUpAndDown(mesh, [](double z) { return z == 0.0; });
@@ -897,7 +897,7 @@ TEST(Mesh3D, SmallThinPlatesKeepBothSides) {
         for (const double z : {0.0, 0.02})
             for (const GPointDouble& p : Grid(side, side))
                 points.push_back(turn *
-                                 GPointDouble(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z));
+                                 GPointDouble{p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z});
         EXPECT_GT(MeshOf(points, 0.0).ComputeSurface(), 1.8 * (side - 1) * (side - 1));
     }
 }
@@ -911,7 +911,7 @@ TEST(Mesh3D, ThinPlatesWithAPadKeepBothSides) {
     for (const bool isTop : {false, true})
         for (const GPointDouble& p : Grid(width, depth)) {
             const double z = isTop ? (p.x < 12.0 ? 2.0 : 1.0) * thickness : 0.0;
-            points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z);
+            points.push_back({p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z});
         }
     EXPECT_GT(MeshOf(points, 0.0).ComputeSurface(), 1.9 * (width - 1) * (depth - 1));
 }
@@ -935,7 +935,7 @@ TEST(Mesh3D, PlatesSideBySideKeepBothSides) {
     Points points;
     for (const double height : {0.0, thickness, thickness + gap, 2.0 * thickness + gap})
         for (const GPointDouble& p : Grid(side, side))
-            points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), height);
+            points.push_back({p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), height});
     const auto [up, down] = AreasUpAndDown(MeshOf(points, 0.0), [](double) { return true; });
     EXPECT_GT(std::min(up, down), 1.9 * (side - 1) * (side - 1));
 }
@@ -974,7 +974,7 @@ TEST(Mesh3D, BlocksOfRoundedPointsBesideAThinSheetStayWhole) {
     Random random;
     Points points;
     const auto add = [&](GPointDouble p) {
-        p += GVector3(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise));
+        p += GVector3{random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise)};
         for (int i = 0; i < 3; ++i) p[i] = std::round(p[i] / step) * step;
         points.push_back(p);
     };
@@ -1019,9 +1019,9 @@ PointCloud PlateSeenAslant(int side, double thickness) {
     std::array<Points, 8> seen;
     for (const double up : {0.0, 1.0})
         for (const GPointDouble& p : Grid(side + 1, side + 1))
-            seen[random.Index(4) + (up > 0.0 ? 4 : 0)].emplace_back(p.x + random.Number(-0.3, 0.3),
-                                                                    p.y + random.Number(-0.3, 0.3),
-                                                                    thickness * (up + random.Gaussian(0.15)));
+            seen[random.Index(4) + (up > 0.0 ? 4 : 0)].push_back({p.x + random.Number(-0.3, 0.3),
+                                                                  p.y + random.Number(-0.3, 0.3),
+                                                                  thickness * (up + random.Gaussian(0.15))});
     PointCloud cloud;
     for (std::size_t i = 0; i < seen.size(); ++i) {
         const double angle = std::numbers::pi / 2 * double(i), across = std::sqrt(1.0 - grazing * grazing);
@@ -1098,7 +1098,7 @@ TEST(Mesh3D, NoSideOfABladeIsInsideOut) {
                 for (const GPointDouble& p : Grid(width + 1, length + 1)) {
                     const double x = p.x + random.Number(-0.3, 0.3), across = 2.0 * x / width - 1.0;
                     const double height = side * thickness * std::sqrt(std::max(1.0 - across * across, 0.0));
-                    points.emplace_back(x, p.y + random.Number(-0.3, 0.3), height + random.Gaussian(noise));
+                    points.push_back({x, p.y + random.Number(-0.3, 0.3), height + random.Gaussian(noise)});
                 }
             const Mesh mesh = MeshOf(points, 0.0);
             const auto [up, down] = AreasUpAndDown(mesh, [](double) { return true; });
@@ -1116,7 +1116,8 @@ TEST(Mesh3D, RoughLandHasNoUnderside) {
         Random random(1);
         Points points = Grid(60, 60);
         for (GPointDouble& p : points) {
-            p += random.Vector(-shift, shift) + GVector3(0, 0, random.Gaussian(noise));
+            p += random.Vector(-shift, shift);
+            p.z += random.Gaussian(noise);
             p.z = std::round(p.z / step) * step;
         }
         const auto [up, down] = AreasUpAndDown(MeshOf(points, 0.0), [](double) { return true; });
@@ -1332,7 +1333,7 @@ TEST(Mesh3D, BallsBesideAThinWallStayWhole) {
     Points points;
     for (const GPointDouble& p : Grid(30, 30))
         for (const double z : {0.0, 0.2})
-            points.emplace_back(p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z);
+            points.push_back({p.x + random.Number(-0.3, 0.3), p.y + random.Number(-0.3, 0.3), z});
     for (const double x : {-20.0, 0.0, 20.0, 40.0})
         for (int i = 0; i < 900; ++i)
             points.push_back(GPointDouble(x, 0, height) + random.Vector(-1.0, 1.0).Normalized() * radius);
@@ -1499,8 +1500,8 @@ TEST(Mesh3D, IgnoredScanningDirectionsHaveNoEffect) {
         const GPointDouble scanner(0.5 * side, 0.5 * side, up * 500.0);
         scan.NewPatch(unsigned(2 + up), &scanner, nullptr, nullptr);
         for (int i = 0; i < side * side; ++i) {
-            const GPointDouble p(i % side + random.Number(), i / side + random.Number(),
-                                 0.4 * up + random.Gaussian(0.2));
+            const GPointDouble p{i % side + random.Number(), i / side + random.Number(),
+                                 0.4 * up + random.Gaussian(0.2)};
             scan.AddPoint(p);
             plain.AddPoint(p);
         }
@@ -1559,8 +1560,8 @@ TEST(Mesh3D, AFurnishedRoomFacesTheCamera) {
         PointCloud view;
         view.NewPatch(1, &camera, nullptr, nullptr);
         for (int i = 0; i < 4000; ++i) {
-            const GVector3 ray =
-                (ahead + random.Number(-0.55, 0.55) * right + random.Number(-0.41, 0.41) * up).Normalized();
+            const double aside = random.Number(-0.55, 0.55), above = random.Number(-0.41, 0.41);
+            const GVector3 ray = (ahead + aside * right + above * up).Normalized();
             double range = cross(room, camera, ray)[1];
             for (const Block& block : furniture)
                 if (const auto [in, out] = cross(block, camera, ray); in < out) range = std::min(range, in);

@@ -52,7 +52,7 @@ TEST(NoiseRemoval, StraysComeBack) {
     for (const GPointDouble& p : Testing::SurfacePoints::Sphere(11300, radius)) {
         const double off = cloud.GetPointCount() % step == 0 ? random.Number(2.0, 3.5) : 0.0;
         cloud.AddPoint(p + GVector3(p) * (off / radius) +
-                       GVector3(random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise)));
+                       GVector3{random.Gaussian(noise), random.Gaussian(noise), random.Gaussian(noise)});
     }
     const PointCloud smooth = WithoutNoise(cloud, {.Deviation = noise, .Spacing = 1.0}, false, nullptr);
     int strays = 0, left = 0;

@@ -332,8 +332,8 @@ TEST(ConstrainMesh, KerbsLeaveNothingThatFacesDown) {
         kerb.push_back({Multiline{{1, 3.0 + y, z}, {5, 3.3 + y, z}, {9, 3.0 + y, z}}, Fit, Breakline});
     }
     Mesh mesh = Shapes::Mapped(Shapes::Sheet(70, 70), [&](const GPointDouble& p) {
-        return GPointDouble((p.x + random.Number(-0.2, 0.2)) / 7, (p.y + random.Number(-0.2, 0.2)) / 7,
-                            random.Number(-0.01, 0.01));
+        return GPointDouble{(p.x + random.Number(-0.2, 0.2)) / 7, (p.y + random.Number(-0.2, 0.2)) / 7,
+                            random.Number(-0.01, 0.01)};
     });
     ASSERT_EQ(Constrain(mesh, kerb, GVector3::ZDir), Code::Success);
     EXPECT_TRUE(std::ranges::none_of(mesh.GetTriangles(), [](const Triangle* t) { return t->GetNormal(1).z < -1e-3; }));

@@ -66,7 +66,7 @@ std::size_t ExpectTriangulated(const Points& points, const std::vector<Edge>& co
 std::vector<Edge> FreeSegments(const Points& points, int attempts, Testing::Random& random) {
     std::vector<Edge> segments;
     while (attempts-- > 0) {
-        const Edge e(random.Index(points.size()), random.Index(points.size()));
+        const Edge e{random.Index(points.size()), random.Index(points.size())};
         const Point2D &a = points[e.first], &b = points[e.second];
         const auto crosses = [&](const Edge& other) {
             const Point2D &c = points[other.first], &d = points[other.second];

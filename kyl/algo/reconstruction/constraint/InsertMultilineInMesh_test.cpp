@@ -50,8 +50,10 @@ TEST(InsertMultilineInMesh, LinesBecomeEdgesAndTheSurfaceStays) {
                                  {{1, 0, 5}, {5, 2, 5}, {5.5, 2, 5}, {5.7, 2, 5}, {6, 6, 5}},  // vertices, edge, border
                                  {{1, 1.5, 5}, {4, 1.5, 5}, {2.2, 1.5, 5}}};                   // the same way back
     Random random(5);
-    for (int i = 0; i < 20; ++i)
-        lines.push_back(Polylines::Star(9, random.Number(0.3, 2), 0.2, random.Point(2.1, 3.9)));
+    for (int i = 0; i < 20; ++i) {
+        const double radius = random.Number(0.3, 2);
+        lines.push_back(Polylines::Star(9, radius, 0.2, random.Point(2.1, 3.9)));
+    }
     for (const Multiline& line : lines) {
         SCOPED_TRACE(&line - lines.data());
         Mesh mesh = Shapes::Sheet(6, 6, [](double x, double y) { return std::sin(x) * std::cos(y) / 2; });

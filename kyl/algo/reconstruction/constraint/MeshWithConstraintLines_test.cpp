@@ -103,8 +103,8 @@ TEST(MeshWithConstraintLines, ABoreGetsItsEdges) {
     const auto scatter = [&](const GVector3& outwards, double distance, double halfWidth, double sign) {
         const GVector3 along = Cross(GVector3::ZDir, outwards);
         for (int i = 0; i < 60 * halfWidth; ++i) {
-            points.push_back(GPointDouble(outwards * distance) + along * random.Number(-halfWidth, halfWidth) +
-                             GVector3::ZDir * random.Number(-Top, Top));
+            const double aside = random.Number(-halfWidth, halfWidth), height = random.Number(-Top, Top);
+            points.push_back(GPointDouble(outwards * distance) + along * aside + GVector3::ZDir * height);
             normals.push_back(outwards * sign);
         }
     };

@@ -674,8 +674,9 @@ TEST(FillHole, ABoxIsClosedAlsoWhereItsCornersAreRounded) {
     std::uniform_real_distribution<double> trace(-1e-6, 1e-6);
     const GPolyhedron trough =
         Shapes::Without(Shapes::GriddedCube(12, 12), [](auto& p) { return p.z > 11.9 || std::abs(p.x - 6) > 5.9; });
-    Mesh box(
-        Shapes::Mapped(trough, [&](auto& p) { return p + GVector3(trace(random), trace(random), trace(random)); }));
+    Mesh box(Shapes::Mapped(trough, [&](auto& p) {
+        return p + GVector3{trace(random), trace(random), trace(random)};
+    }));
     MeshHole hole = MeshHole::AllOf(box).front();
     EXPECT_EQ(FillHole::Compute({.StopIfIntersection = true}, {&box, &hole}), ExitCode::Success);
     EXPECT_NEAR(box.ComputeVolume(), 12 * 12 * 12, 0.01);

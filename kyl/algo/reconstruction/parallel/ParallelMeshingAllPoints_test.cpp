@@ -43,8 +43,8 @@ PointCloud ThinPlate(int side, double thickness) {
     Random random;
     Clouds::Points points;
     for (int i = 0; i < 2 * side * side; ++i)
-        points.emplace_back(i / 2 % side + random.Number(-0.3, 0.3), i / 2 / side + random.Number(-0.3, 0.3),
-                            i % 2 * thickness);
+        points.push_back(
+            {i / 2 % side + random.Number(-0.3, 0.3), i / 2 / side + random.Number(-0.3, 0.3), i % 2 * thickness});
     return Clouds::From(points);
 }
 

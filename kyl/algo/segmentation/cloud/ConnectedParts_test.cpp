@@ -50,8 +50,12 @@ TEST(ConnectedParts, AreThoseOfAllPairs) {
 
     Random random;
     Clouds::Points clumps;
-    for (const GPointDouble& centre : random.Points(15))
-        for (int i = 0; i < 80; ++i) clumps.push_back(centre + random.Direction() * random.Gaussian(0.05));
+    for (const GPointDouble& centre : random.Points(15)) {
+        for (int i = 0; i < 80; ++i) {
+            const double away = random.Gaussian(0.05);
+            clumps.push_back(centre + random.Direction() * away);
+        }
+    }
     for (const double distance : {0.04, 0.2, 0.35, 0.5}) ExpectAsByAllPairs(Clouds::From(clumps), distance);
 
     for (const double distance : {1.0, 1.001}) ExpectAsByAllPairs(Clouds::From(Grid(9, 9, 9)), distance);

@@ -59,7 +59,7 @@ TEST(AutoIntersections, WhatCounts) {
 TEST(AutoIntersections, FindsWhatAllPairsFindInTheirOrder) {
     Random random(3);
     std::vector<GPointDouble> p{{}};
-    while (p.size() < 2200) p.push_back(p.back() + GVector3(random.Number(-1, 1.5), random.Number(-1, 1), 0));
+    while (p.size() < 2200) p.push_back(p.back() + GVector3{random.Number(-1, 1.5), random.Number(-1, 1), 0});
     std::vector<GPointDouble> expected;
     for (std::size_t i = 0; i + 1 < p.size(); ++i) {
         for (std::size_t j = i + 2; j + 1 < p.size(); ++j) {
@@ -123,7 +123,10 @@ TEST(RepairAutoIntersections, LeavesNoLoopThatIsShortEnough) {
         SCOPED_TRACE(seed);
         Random random(seed);
         std::vector<GPointDouble> points;  // around a circle, back and forth
-        for (int i = 0; i < 300; ++i) points.push_back(Polar(random.Number(0.8, 1.0), 1.2 * i + random.Number(-3, 3)));
+        for (int i = 0; i < 300; ++i) {
+            const double radius = random.Number(0.8, 1.0);
+            points.push_back(Polar(radius, 1.2 * i + random.Number(-3, 3)));
+        }
         const Multiline line = seed % 2 ? Polylines::Polygon(points) : Multiline(points);
         for (const auto policy : {InOrder, SmallestLoopFirst, LargestLoopFirst}) {
             const double longest = line.GetLength() / 10;
@@ -144,8 +147,10 @@ TEST(RepairAutoIntersections, TanglesInARowAreRepairedAsAlone) {
         SCOPED_TRACE(seed);
         Random random(seed);
         std::vector<GPointDouble> tangle{{-50, 0, 0}, {0, 0, 0}}, row;  // tails keep them apart
-        while (tangle.size() < 60)
-            tangle.push_back(tangle.back() + GVector3(random.Number(-1, 2), random.Number(-1, 1), 0));
+        while (tangle.size() < 60) {
+            const double aside = random.Number(-1, 1), ahead = random.Number(-1, 2);
+            tangle.push_back(tangle.back() + GVector3(ahead, aside, 0));
+        }
         tangle.emplace_back(500, 0, 0);
         for (const double x : {0.0, 1000.0, 2000.0})
             for (const GPointDouble& p : tangle) row.push_back(p + GVector3(x, 0, 0));

@@ -160,7 +160,7 @@ TEST(GCloudFlatAreas, LooksAcrossStripesAndSides) {
         Random random;
         for (int stripe = 0; stripe < stripes; ++stripe) {
             cloud.NewStripe("stripe " + std::to_string(stripe), GVector3(0.0, 0.0, 1.0), nullptr);
-            for (int i = 0; i < 1000; ++i) cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.0));
+            for (int i = 0; i < 1000; ++i) cloud.AddPointInMemory(GPointDouble{random.Number(), random.Number(), 0.0});
         }
         // A value needs two stripes beside the point's own one.
         EXPECT_EQ(cloud.ComputeFlatAndCurvedAreas(0.2, nullptr, 0), stripes > 2 ? 0 : 3);
@@ -174,7 +174,7 @@ TEST(GCloudFlatAreas, LooksAcrossStripesAndSides) {
         sheet.NewPatch(std::size_t(2.0 + side), &scanner, nullptr, nullptr);
         for (int i = 0; i < 3000; ++i) {
             sheet.AddPointInMemory(
-                GPointDouble(random.Number(), random.Number(), side * (0.02 + 0.0001 * random.Number())));
+                GPointDouble{random.Number(), random.Number(), side * (0.02 + 0.0001 * random.Number())});
         }
     }
     float mixed = 0.0f;

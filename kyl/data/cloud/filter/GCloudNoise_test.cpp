@@ -20,7 +20,10 @@ using namespace Testing;
 TEST(NoiseReduction, HigherLevelsTakeTheStraysFirst) {
     Random random;
     Clouds::Points strays;
-    for (int i = 0; i < 50; ++i) strays.emplace_back(random.Direction() * random.Number(20.0, 30.0));
+    for (int i = 0; i < 50; ++i) {
+        const double away = random.Number(20.0, 30.0);
+        strays.emplace_back(random.Direction() * away);
+    }
     PointCloud cloud = Clouds::From(SurfacePoints::Sphere(20'000), strays);
     ASSERT_EQ(cloud.Convert().NoiseReductionInit(nullptr), GCloud::NoiseInitResult::Done);
 

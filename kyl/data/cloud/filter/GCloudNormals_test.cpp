@@ -274,7 +274,7 @@ TEST(GCloudNormals, SeeOverTheStepsBetweenStripes) {
 TEST(GCloudNormals, SeeOverAGap) {
     GCloud cloud;
     Testing::Random random;
-    for (int i = 0; i < 20'000; ++i) cloud.AddPointInMemory(GPointDouble(random.Number(), random.Number(), 0.0));
+    for (int i = 0; i < 20'000; ++i) cloud.AddPointInMemory(GPointDouble{random.Number(), random.Number(), 0.0});
     for (const double height : {0.137, 0.141}) cloud.AddPointInMemory(GPointDouble(0.5, 0.5, height));
     EXPECT_EQ(cloud.ComputePointNormals(0.0, 0, nullptr), 0);
 }

@@ -27,7 +27,8 @@ TEST(ApproxPlaneFromCloud, FindsThePlaneAmongNoise) {
         const auto next = [&] { return 2.0 * double(random()) / 4294967296.0 - 1.0; };
         std::vector<GPointDouble> points;
         for (int i = 0; i < 30'000; ++i) {
-            points.push_back(centre + 2.0 * next() * x + 2.0 * next() * Cross(exact, x) + 0.01 * next() * exact);
+            const double u = 2.0 * next(), v = 2.0 * next(), height = 0.01 * next();
+            points.push_back(centre + u * x + v * Cross(exact, x) + height * exact);
         }
         const auto [output, exitCode] = ApproxPlaneFromCloud::Compute({CloudOf(points)});
         EXPECT_EQ(exitCode, ExitCode::Success);

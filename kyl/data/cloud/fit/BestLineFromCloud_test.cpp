@@ -80,7 +80,7 @@ TEST(BestLineFromCloud, LeavesOutliersOutFarFromTheOrigin) {
     std::uniform_real_distribution<double> noise(-0.01, 0.01);
     PointCloud cloud;
     for (int i = 0; i <= 1000; ++i) {
-        const GVector3 off(noise(random), noise(random), i % 50 == 0 ? 3.0 : noise(random));  // both ends too
+        const GVector3 off{noise(random), noise(random), i % 50 == 0 ? 3.0 : noise(random)};  // both ends too
         cloud.AddPoint(start + i * 0.05 * along + off);
     }
     const auto [best, code] = BestLineFromCloud::Compute({&cloud, true, true, {}, {}, 21, true, true});

@@ -26,7 +26,8 @@ GCloud NoisyPlane(const GPointDouble& centre, int count, double noise) {
     const auto next = [&] { return 2.0 * double(random()) / 4294967296.0 - 1.0; };
     const GVector3 x = GVector3(3.0, 0.0, -1.0).Normalized(), y = Cross(Tilted, x);
     for (int i = 0; i < count; ++i) {
-        cloud.AddPointInMemory(centre + 2.0 * next() * x + 2.0 * next() * y + noise * next() * Tilted);
+        const double u = 2.0 * next(), v = 2.0 * next(), height = noise * next();
+        cloud.AddPointInMemory(centre + u * x + v * y + height * Tilted);
     }
     return cloud;
 }

@@ -66,7 +66,7 @@ PointCloud TwoScans() {
 
 class RandomViews {
 public:
-    GVector3 Vector(double reach) { return GVector3(Next(), Next(), Next()) * reach; }
+    GVector3 Vector(double reach) { return GVector3{Next(), Next(), Next()} * reach; }
     Camera NextCamera(bool perspective) {  // some stand amid the points
         Camera camera;
         camera.SetPosition(GPointDouble(Vector(2.5)), false);
@@ -76,7 +76,8 @@ public:
     }
     GCompSelClippingPlane NextClipping() {
         GCompSelClippingPlane planes;
-        if (Next() > 0.0) planes.AddPlane(GPointDouble(Vector(0.5)), Vector(1.0).Normalized());
+        const GPointDouble p(Vector(0.5));
+        if (Next() > 0.0) planes.AddPlane(p, Vector(1.0).Normalized());
         return planes;
     }
     double Next() { return std::uniform_real_distribution(-1.0, 1.0)(m_Random); }

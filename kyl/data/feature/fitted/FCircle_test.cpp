@@ -105,8 +105,8 @@ TEST(FCircle, NearestPointToARay) {
     Testing::Random random(3);
     std::uniform_real_distribution<double> any(-4.0, 4.0);
     for (int i = 0; i < 300; ++i) {
-        GVector3 direction = GVector3(any(random), any(random), any(random)).Normalized();
-        GPointDouble p = circle.Center + GVector3(any(random), any(random), any(random));
+        GVector3 direction = GVector3{any(random), any(random), any(random)}.Normalized();
+        GPointDouble p = circle.Center + GVector3{any(random), any(random), any(random)};
         if (i % 5 == 0) p = circle.GetPointAt(any(random)) - direction;  // through the circle
         if (i % 7 == 0) direction = Cross(direction, circle.Normal).Normalized();
         double least = 1e300, square = -1.0;

@@ -199,7 +199,7 @@ TEST(GTetrah, VertexInsideSphere) {
     std::uniform_real_distribution<double> coordinate(0.1, 0.9);
     int present = 0, missed = 0;
     for (int i = 0; i < 300; ++i) {
-        const GPointDouble p(coordinate(random), coordinate(random), coordinate(random));
+        const GPointDouble p{coordinate(random), coordinate(random), coordinate(random)};
         const double square = 0.01;
         const auto t = std::find_if(volume.Tetras.begin(), volume.Tetras.end(),
                                     [&](const auto& tetra) { return tetra->IsInside(p, 1); });

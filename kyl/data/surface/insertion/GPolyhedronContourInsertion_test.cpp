@@ -204,7 +204,7 @@ TEST(ContourInsertion, TangledLinesAllBecomeEdges) {
         SCOPED_TRACE(seed);
         Random random(seed);
         std::vector<GPointDouble> corners;
-        for (int i = 0; i < 8; ++i) corners.emplace_back(double(random.Index(11)), double(random.Index(11)), 0.0);
+        for (int i = 0; i < 8; ++i) corners.push_back({double(random.Index(11)), double(random.Index(11)), 0.0});
         const Multiline line(corners);
         GPolyhedron mesh = Shapes::Sheet(10, 10);
         Insert(mesh, {line}, seed % 2 ? Up : NoDirection);
@@ -449,8 +449,8 @@ TEST(MeshContour, APolygonThroughASolidAddsNothingAroundIt) {
         std::vector<GPointDouble> corners;
         for (int i = 0; i < 20; ++i) {
             const Triangle& t = *sphere.Triangles[random.Index(sphere.Triangles.size())];
-            corners.push_back(t.Corner(0) + (t.Corner(1) - t.Corner(0)) * random.Number(0, 0.5) +
-                              (t.Corner(2) - t.Corner(0)) * random.Number(0, 0.5));
+            const double u = random.Number(0, 0.5), v = random.Number(0, 0.5);
+            corners.push_back(t.Corner(0) + (t.Corner(1) - t.Corner(0)) * u + (t.Corner(2) - t.Corner(0)) * v);
         }
         for (const Mesh& zone : Divide(Mesh(GPolyhedron(sphere)), {Polygon(corners)}, NoDirection))
             for (const MeshVertex* const v : zone.Convert().Vertices)

@@ -60,7 +60,7 @@ TEST(PlanarInsertion, KeepsTheTriangulationDelaunay) {
         Testing::Random random(5);
         std::uniform_real_distribution<double> within(0.001, 99.999), height(-20.0, 20.0);
         for (int i = 0; i < 3000; ++i) {
-            const GPointDouble p = frame.Transpose() * GPointDouble(within(random), within(random), height(random));
+            const GPointDouble p = frame.Transpose() * GPointDouble{within(random), within(random), height(random)};
             ASSERT_EQ(mesh.AddPointVoro2D(30, p, direction ? &frame : nullptr, 0, 1, 0.0, &quadtree, nullptr), Done);
             if (Testing::IsTimeToCheck(i, 300)) {
                 ASSERT_EQ(mesh.GetBrokenInvariant(), "");
@@ -119,7 +119,7 @@ TEST(PlanarInsertion, CopesWithTriangulationsThatArentDelaunay) {
                 n->SetAttribEdge(n->FindVertexIndex(t->Vertex[2]), 1);
             }
         }
-        const GPointDouble p(within(random), within(random), 0.0);
+        const GPointDouble p{within(random), within(random), 0.0};
         const int result = mesh.AddPointVoro2D(8, p, nullptr, 0, 1, 0.0, nullptr, nullptr);
         ASSERT_TRUE(result == Done || result == TooFlat) << result;
         if (Testing::IsTimeToCheck(i, 100)) {

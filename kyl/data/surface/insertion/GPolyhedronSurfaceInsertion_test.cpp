@@ -67,7 +67,7 @@ TEST(SurfaceInsertion, KeepsClosedMeshesClosed) {
         return GPointDouble(r * std::cos(a), r * std::sin(a), 0.5 * std::sin(b));
     };
     const auto onCube = [&](Testing::Random& random) {
-        GPointDouble p(level(random), level(random), level(random));
+        GPointDouble p{level(random), level(random), level(random)};
         p[random() % 3] = random() % 2 ? 1.0 : -1.0;
         return p;
     };
@@ -120,7 +120,7 @@ int CountOverlaps(const GPolyhedron& mesh, double low, double high) {
     std::uniform_real_distribution<double> within(low, high);
     int overlaps = 0;
     for (int i = 0; i < 1000; ++i) {
-        const GPointDouble p(within(random), within(random), 0.0);
+        const GPointDouble p{within(random), within(random), 0.0};
         int count = 0;
         for (const Triangle* const t : mesh.GetTriangles()) count += t->ContainsPoint(p, Math::Algebra::Matrix3x3());
         overlaps += count > 1;
@@ -137,7 +137,7 @@ TEST(SurfaceInsertion, GrowsAFlatMeshBeyondItsBorder) {
             std::uniform_real_distribution<double> within(-6.0, 10.0);
             GVector3 up(0, 0, 1);
             for (int i = 0; i < 2000; ++i) {
-                MeshVertex v(within(random), within(random), 0.0);
+                MeshVertex v{within(random), within(random), 0.0};
                 mesh.AddPointVoro3D(6, v, 0.0, 1.0, 2.0, nullptr, borderMode, 0, &up, frameMode, 0.5, nullptr);
                 if (IsTimeToCheck(i, 100)) {
                     ASSERT_EQ(mesh.GetBrokenInvariant(), "") << i;

@@ -91,8 +91,8 @@ TEST(ProjectPointOnMesh, OctreeAndScanAgree) {
     std::uniform_real_distribution<double> real(-3.0, 3.0);
     int hits = 0;
     for (int i = 0; i < 400; ++i) {
-        const GPointDouble p(real(random), real(random), real(random) / 3);
-        const GVector3 direction(i % 5 ? real(random) : 0.0, real(random), real(random));
+        const GPointDouble p{real(random), real(random), real(random) / 3};
+        const GVector3 direction{i % 5 ? real(random) : 0.0, real(random), real(random)};
         const auto project = [&](const Mesh& mesh) {
             Input input{mesh, p};
             if (i % 4 > 0) input.ProjDirection = direction;

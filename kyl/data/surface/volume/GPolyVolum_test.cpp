@@ -103,7 +103,7 @@ TEST(GPolyVolum, TakesAnyPoints) {
     Testing::Random random(1);
     const auto number = [&](double scale) { return std::uniform_real_distribution<double>(-scale, scale)(random); };
     const auto onSphere = [&](double radius) {
-        GVector3 d(number(1), number(1), number(1));
+        GVector3 d{number(1), number(1), number(1)};
         d.Normalize();
         return GPointDouble() + d * radius;
     };
@@ -117,7 +117,10 @@ TEST(GPolyVolum, TakesAnyPoints) {
         std::function<GPointDouble(int)> point;
     };
     const Case cases[] = {
-        {"scattered", 0, [&](int) { return GPointDouble(number(1), number(1), number(1)); }},
+        {"scattered", 0,
+         [&](int) {
+             return GPointDouble{number(1), number(1), number(1)};
+         }},
         {"grid", 0, [&](int i) { return inGrid(i, 1.0); }},
         {"grid with rounding", 0, [&](int i) { return inGrid(i, 0.1); }},
         {"grid, turned", 0,
@@ -125,22 +128,28 @@ TEST(GPolyVolum, TakesAnyPoints) {
              const GPointDouble p = inGrid(i, 0.1);
              return GPointDouble(0.6 * p.x - 0.8 * p.y, 0.8 * p.x + 0.6 * p.y, p.z);
          }},
-        {"plane", 0, [&](int) { return GPointDouble(number(9), number(9), 0.0); }},
+        {"plane", 0,
+         [&](int) {
+             return GPointDouble{number(9), number(9), 0.0};
+         }},
         {"plane, tilted", 0,
          [&](int) {
              const double x = number(9), y = number(9);
              return GPointDouble(x, y, 0.3 * x + 0.7 * y);
          }},
-        {"nearly a plane", 0, [&](int) { return GPointDouble(number(9), number(9), number(1e-9)); }},
+        {"nearly a plane", 0,
+         [&](int) {
+             return GPointDouble{number(9), number(9), number(1e-9)};
+         }},
         {"dense and flat, with strays", 0,
          [&](int i) {
              const double scale = i % 10 ? 1 : 1e4;
-             return GPointDouble(number(scale), number(scale), 0.0);
+             return GPointDouble{number(scale), number(scale), 0.0};
          }},
         {"dense, then far strays", 0,
          [&](int i) {
              const double scale = i < 2000 ? 0.1 : 1e8;
-             return GPointDouble(number(scale), number(scale), number(scale));
+             return GPointDouble{number(scale), number(scale), number(scale)};
          }},
         {"line", 0, [&](int i) { return GPointDouble(i * 0.1, 0.0, 0.0); }},
         {"sphere", 0, [&](int) { return onSphere(10); }},
@@ -150,7 +159,10 @@ TEST(GPolyVolum, TakesAnyPoints) {
              const double angle = i % 60 * 0.1;
              return GPointDouble(std::cos(angle), std::sin(angle), i / 60 * 0.1);
          }},
-        {"map coordinates", 0, [&](int) { return GPointDouble(number(9), number(9), number(9)) + far; }},
+        {"map coordinates", 0,
+         [&](int) {
+             return GPointDouble{number(9), number(9), number(9)} + far;
+         }},
         {"sphere, map coordinates", 0, [&](int) { return onSphere(5) + far; }},
         {"grid, map coordinates", 0, [&](int i) { return inGrid(i, 0.1) + far; }},
         {"every point three times", 2000, [&](int i) { return inGrid(i % 1000, 1.0); }},
@@ -419,7 +431,8 @@ TEST(GPolyVolum, SplitsOneTetrahedron) {
 TEST(GPolyVolum, PointsOnTheBorderDivideIt) {
     GPolyVolum volume(0, 0, 0, 4, 4, 4);
     Testing::Random random(3);
-    for (int i = 0; i < 1000; ++i) Insert(volume, GPointDouble(random() % 5, random() % 5, random() % 5));
+    const auto whole = [&] { return double(random() % 5); };
+    for (int i = 0; i < 1000; ++i) Insert(volume, GPointDouble{whole(), whole(), whole()});
     EXPECT_EQ(volume.Vertices.size(), 125u);
     EXPECT_EQ(Fault(volume), "");
     EXPECT_NEAR(Volume(volume), 64.0, 1e-9);

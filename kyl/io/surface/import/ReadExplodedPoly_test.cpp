@@ -38,7 +38,7 @@ TEST(ReadExplodedPoly, SewsUpWhatLiesWithinTheAccuracy) {
         for (const Triangle* const t : mesh.Triangles) {
             const bool isTurned = random() % 3 == 0;
             for (const int k : {0, isTurned ? 2 : 1, isTurned ? 1 : 2})
-                soup.New(t->Corner(k) + Math::Algebra::GVector3(shift(), shift(), shift()));
+                soup.New(t->Corner(k) + Math::Algebra::GVector3{shift(), shift(), shift()});
         }
         int err = -1;
         const auto pieces = Read(soup, 1e-3, err);

@@ -18,7 +18,7 @@ TEST(WeldCorners, NumbersPointsAsTheyComeOnAnyNumberOfThreads) {
     Testing::Random random;
     const auto coordinate = [&] { return float(random.Index(10)) * (random.Index(2) == 0 ? 1.0f : -1.0f); };
     std::vector<GPointSimple> corners;
-    for (int i = 0; i < 3 * 30'000; ++i) corners.emplace_back(coordinate(), coordinate(), coordinate());
+    for (int i = 0; i < 3 * 30'000; ++i) corners.push_back({coordinate(), coordinate(), coordinate()});
 
     using Place = std::array<float, 3>;  // where -0 is 0
     std::map<Place, unsigned> numbers;

@@ -81,8 +81,8 @@ TEST(SelPrcSegCnt_2D, ListsEachSegmentOnceAndOnItsSide) {
     std::uniform_real_distribution<double> place(-10.0, 20.0), step(-2.0, 2.0);
     std::multiset<void*> within, beyond;
     for (int i = 0; i < 600; ++i) {
-        const GPointDouble a(place(random), place(random), 0);
-        KylSeg2D* const s = candidates.Add(a, a + GVector3(step(random), step(random), 0));
+        const GPointDouble a{place(random), place(random), 0};
+        KylSeg2D* const s = candidates.Add(a, a + GVector3{step(random), step(random), 0});
         double range[2];
         const bool meets =
             LineMeetsCell<2>({5, 5, 0}, 10.0, s->P0, s->Dir, range) && range[0] < s->Length && range[1] > 0;

@@ -22,12 +22,12 @@ TEST(SelPrcSegPnt_3D, FindsWhatALookAtEachSegmentFinds) {
     std::uniform_real_distribution<double> step(-1.0, 1.0);
     Multiline walk;
     GPointDouble p(4e6, 5e5, 0);
-    for (int i = 0; i < 500; ++i) walk.InsertBack(p += GVector3(step(random), step(random), step(random)), 0.0);
+    for (int i = 0; i < 500; ++i) walk.InsertBack(p += GVector3{step(random), step(random), step(random)}, 0.0);
     VoxBaseSegment3D grid(walk, 0);
 
     SelPrcSegPnt_3D nearest({});
     for (unsigned i = 0; i < 500; i += 5) {
-        const GPointDouble q = GPointDouble(walk[i]) + (i % 3) * GVector3(step(random), step(random), step(random));
+        const GPointDouble q = GPointDouble(walk[i]) + (i % 3) * GVector3{step(random), step(random), step(random)};
         double least = 1e38;
         for (const Segment3D& s : grid.GetPlainSegments())
             least = std::min(least, Math::Distance::SquareDistPtLine3D(q, s.P0, s.P1));

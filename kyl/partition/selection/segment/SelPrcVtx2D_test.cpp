@@ -20,7 +20,7 @@ namespace {
 TEST(SelPrcVtx2D, NearestAcrossThePlane) {
     Testing::Random random(11);
     std::normal_distribution<double> normal;
-    const auto any = [&] { return GPointDouble(normal(random), normal(random), normal(random)); };
+    const auto any = [&] { return GPointDouble{normal(random), normal(random), normal(random)}; };
     std::deque<MeshVertex> vertices;
     std::vector<MeshVertex*> table;
     for (int i = 0; i < 2000; ++i) table.push_back(&vertices.emplace_back(any()));

@@ -142,8 +142,8 @@ TEST(SelPrcTriPnt2, FindsWhatALineHitsFirst) {
     Testing::Random random(1);
     std::uniform_real_distribution<double> number(-1.0, 1.0);
     for (int n = 0; n < 300; ++n) {
-        const GPointDouble p = GPointDouble() + 1.5 * GVector3(number(random), number(random), number(random));
-        const GVector3 direction = GVector3(number(random), number(random), number(random)).Normalized();
+        const GPointDouble p = GPointDouble() + 1.5 * GVector3{number(random), number(random), number(random)};
+        const GVector3 direction = GVector3{number(random), number(random), number(random)}.Normalized();
         // The faces lie close to the sphere, whose crossings are known.
         const double middle = -Dot(GVector3(p), direction);
         const double square = 1.0 - Math::Distance::SquareDistPtInfLine({}, p, direction);

@@ -264,7 +264,8 @@ TEST(ExtendedSurfacePoint, ACutPointMayLieOnTheCornerOfABentSheet) {
         PointCloud scan;
         const auto add = [&](double x, double y, double below) {
             const GPointDouble p(x, y, -curvature * x * x / 2.0 - below);
-            scan.AddPoint(Design * (p + random.Gaussian(0.01) * random.Direction()));
+            const double off = random.Gaussian(0.01);
+            scan.AddPoint(Design * (p + off * random.Direction()));
         };
         for (double y = -5.0; y < 5.0; y += spacing) {
             for (double x = edge; x > -13.0; x -= spacing) add(x, y, 0.0);
