@@ -14,7 +14,6 @@
 #include "kyl/algo/deformation/OffsetBands_internal.h"
 #include "kyl/algo/deformation/OffsetJoins_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMultilineContour.h"
-#include "kyl/algo/toolbox/multiline/IsInside.h"
 #include "kyl/data/line/GMultiLine.h"
 #include "kyl/data/line/MultilineArea.h"
 #include "kyl/data/line/ProjectPointOnClosestMultiline.h"
@@ -23,6 +22,7 @@
 #include "kyl/math/AccuracyWithin.h"
 #include "kyl/math/geometry/Distance.h"
 #include "kyl/math/Matrix3x4.h"
+#include "kyl/partition/segment/PolylineTree.h"
 #include "kyl/platform/Progress.h"
 
 namespace kyl::Algo::Deformation {
@@ -277,9 +277,9 @@ private:
 
 // Which of the right and the left offset lies on the side of a point.
 std::size_t FindSideOf(const GPointDouble& p, const Multiline& contour, const std::vector<Multiline>& sides) {
-    using namespace MultilineToolbox;
     if (contour.IsClosed()) {  // in a narrow tip, the outer offset may be the nearer one
-        const bool isInside = IsInside(contour, p, GVector3::ZDir, Orientation::Auto) == ExitCodeIsInside::Inside;
+        const Partition::Segment::PolylineTree segments(Points(contour.begin(), contour.end()));
+        const bool isInside = segments.WindingNumber(p) != 0;
         return isInside == (FindInnerSide(contour) == Hand::Left) ? 1 : 0;
     }
     return std::size_t(

@@ -120,6 +120,13 @@ TEST(MultilineContourOffset, APointInANarrowTipMeansTheInside) {
     EXPECT_NEAR(std::abs(AreaFromAbove(offset)), 445.0, 1.0);
 }
 
+// The loop there turns the other way round.
+TEST(MultilineContourOffset, APointBeyondACornerThatTheSidesOvershootMeansTheOutside) {
+    const Multiline square = Polygon({{0, 0, 0}, {10, 0, 0}, {10, 10.2, 0}, {10.2, 10, 0}, {0, 10, 0}});
+    const Multiline offset = Offset::Compute({square, {15, 15, 0}, 1.0, SameSide, 0.01, Up}).Output.OffsetContour;
+    EXPECT_GT(std::abs(AreaFromAbove(offset)), 140.0);
+}
+
 TEST(MultilineContourOffset, AnOpenLineKeepsItsDepths) {
     const Multiline line{{0, 0, 1}, {10, 0, 2}, {10, 10, 5}, {10, 10, 3}};
     const Multiline inner = Offset::Compute({line, {0, 9, 70}, 1.0, SameSide, 0.01, Up}).Output.OffsetContour;
