@@ -143,10 +143,9 @@ private:
         for (const CylindricCoords& c : m_Around.Neighbors) m_Call.Seen.insert(c.Index);  // or short borders recur
         FollowDoubleLayer(isCorrected);
         if (EndsLaps()) return false;
-        const bool isBackAtSeed = IsBackAtSeed();
+        m_HasComeRound |= IsBackAtSeed();
         const Index next = ChooseNext(isCorrected);
-        m_HasComeRound = isBackAtSeed && !ComesBeforeSeed(next);
-        if (m_HasComeRound) return false;
+        if (m_HasComeRound && !ComesBeforeSeed(next)) return false;
         if (m_Call.MaxLength > 0.0 && m_Path.size() > 1 && (m_Travelled += Direction().Length()) > m_Call.MaxLength)
             return false;
 
