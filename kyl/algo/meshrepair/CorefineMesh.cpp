@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <set>
@@ -43,7 +44,7 @@ using ExitCode = CorefineMesh::ExitCode;
 namespace {
 
 constexpr int MostRounds = 15;    // each cuts what the cuts before have made to cross
-constexpr int MostStalls = 2;     // rounds in a row that leave no fewer crossings, or more contacts
+constexpr int MostStalls = 2;     // rounds in a row that leave no fewer crossings
 constexpr double Fineness = 0.2;  // of the tolerance, after the first round
 
 using PieceMarks = Data::Surface::ScratchOf<Triangle, std::monostate>;
@@ -131,28 +132,25 @@ bool DoCross(const Mesh& mesh, const Intersections& record, double tolerance) {
 // Success, or NotConverged.
 ExitCode CutInRounds(Mesh& mesh, double wholeTolerance, PieceMarks& isPiece, Thermometer* progress) {
     std::uint64_t before = std::numeric_limits<std::uint64_t>::max();
-    std::size_t contactsBefore = std::numeric_limits<std::size_t>::max();
     VertexMarks isSettled(mesh.Convert());
     for (MeshVertex* const v : CoreOf(mesh).Vertices) isSettled[*v];
     for (int round = 0, stalls = 0;; ++round) {
         const double tolerance = round == 0 ? wholeTolerance : Fineness * wholeTolerance;
         Thermometer halfOfTheRest(0.5, ThermoShare::OfRest, progress);
         ProgressStages stages(&halfOfTheRest, {1, 1});
-        const auto defects = Details::FindMeshDefects(mesh.Convert(), tolerance, stages.Next());
+        auto defects = Details::FindMeshDefects(mesh.Convert(), tolerance, stages.Next());
 
-        const std::vector<Intersections>& meetings = defects.TriangleIntersections;
-        const auto count = std::uint64_t(std::ranges::count_if(
-            meetings, [&](const Intersections& meeting) { return DoCross(mesh, meeting, tolerance); }));
-        const std::vector<TriangleIntersection> contacts = ToContacts(mesh, meetings, defects.SimilarTriangles);
-        const bool isStuck = count >= before || contacts.size() > contactsBefore;
-        stalls = isStuck ? stalls + 1 : 0;
+        std::vector<Intersections>& meetings = defects.TriangleIntersections;
+        const auto doCross = [&](const Intersections& meeting) { return DoCross(mesh, meeting, tolerance); };
+        const auto count = std::uint64_t(std::ranges::count_if(meetings, doCross));
+        stalls = count >= before ? stalls + 1 : 0;
         if (count > 0 && (stalls == MostStalls || round == MostRounds)) return ExitCode::NotConverged;
         before = count;
-        contactsBefore = contacts.size();
 
+        if (round > 0) std::erase_if(meetings, std::not_fn(doCross));  // triangles that touch are cut, too, but once
+        const std::vector<TriangleIntersection> contacts = ToContacts(mesh, meetings, defects.SimilarTriangles);
         DeleteWithVertices(mesh, {defects.SimilarTriangles.begin(), defects.SimilarTriangles.end()});
-        // Triangles that touch are cut, too, but once.
-        if (contacts.empty() || (count == 0 && round > 0)) return ExitCode::Success;
+        if (contacts.empty()) return ExitCode::Success;
         for (Triangle* const t : Cut(mesh, contacts, tolerance, stages.Next()).Pieces) isPiece[*t];
         SnapNewVertices(mesh, wholeTolerance, isSettled);
     }

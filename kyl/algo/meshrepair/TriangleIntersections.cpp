@@ -1,6 +1,5 @@
-// Where planes cross, exact predicates decide whether things meet; floating point only computes where. A computed point
-// that rounding has pushed just out of its segment or triangle is kept all the same: dropping it would lose the
-// crossing wherever an edge runs through an edge, which is the rule in symmetric and in constructed shapes.
+// Whether triangles meet goes by the tolerance, never by exact predicates: turned, an edge that lies on a face does so
+// but for rounding.
 #include "kyl/algo/meshrepair/TriangleIntersections.h"
 
 #include <algorithm>
@@ -26,7 +25,6 @@ namespace {
 
 using Corners = std::array<GPointDouble, 3>;
 using Segments = decltype(Intersections::Segments);
-using MaybePoint = std::optional<GPointDouble>;
 
 bool Coincide(const GPointDouble& a, const GPointDouble& b, double tolerance) {
     const double square = tolerance == 0.0 ? Math::Utility::s_AbsoluteAccuracySquare : tolerance * tolerance;
@@ -44,24 +42,6 @@ std::pair<unsigned, unsigned> FindCommonVertices(const Corners& a, const Corners
         if (std::popcount(ofA) == std::popcount(ofB)) break;
     }
     return {ofA, ofB};
-}
-
-// Nothing for a segment that lies in the triangle's plane.
-MaybePoint IntersectionSegmentTriangle(const Corners& t, const GPointDouble& p, const GPointDouble& q,
-                                       double tolerance) {
-    if (SegmentTriangleIntersection(t[0], t[1], t[2], p, q, tolerance) != IntersectionType::Intersecting) return {};
-    const bool startsInPlane = CoplanarPoints(t[0], t[1], t[2], p), endsInPlane = CoplanarPoints(t[0], t[1], t[2], q);
-    if (startsInPlane && endsInPlane) return {};
-    if (startsInPlane || endsInPlane) return startsInPlane ? p : q;
-    const GVector3 normal = Cross(t[1] - t[0], t[2] - t[0]);
-    const double share = Dot(t[0] - p, normal) / Dot(q - p, normal);
-    if (!std::isfinite(share)) return {};
-    const GPointDouble crossing = p + std::clamp(share, 0.0, 1.0) * (q - p);
-    // Of a segment that lies in the plane but for rounding, the share is noise, and may lead far from the triangle.
-    const double margin = ToleranceOrAccuracy(tolerance);
-    for (int k = 0; k < 3; ++k)
-        if (Dot(Cross(t[NextCorner(k)] - t[k], normal).Normalized(), crossing - t[k]) > margin) return {};
-    return crossing;
 }
 
 // Whether the smaller triangle lies within the margin of the larger one's plane, and doesn't stand across it.
@@ -124,47 +104,37 @@ Segments ComputeCoplanarIntersections(const Corners& a, const Corners& b, double
     return segments;
 }
 
-// Where the edge opposite to a corner meets the other triangle.
-MaybePoint MeetOppositeEdge(const Corners& t, int corner, const Corners& other, double tolerance) {
-    const GPointDouble &before = t[PreviousCorner(corner)], &after = t[NextCorner(corner)];
-    for (const GPointDouble& end : {before, after})
-        if (PointInTriangle(other[0], other[1], other[2], end, tolerance) == IntersectionType::Intersecting) return end;
-    return IntersectionSegmentTriangle(other, before, after, tolerance);
-}
-
-// The ends of the common segment, each of which may have been found on several edges.
-Segments PairUp(const std::vector<GPointDouble>& found, double tolerance) {
-    std::vector<GPointDouble> distinct;
-    for (const GPointDouble& p : found)
-        if (std::ranges::none_of(distinct, [&](const GPointDouble& q) { return Coincide(p, q, tolerance); }))
-            distinct.push_back(p);
-
-    bool areTwinsPaired = true;  // as they come, the points would make no segment with a length
-    for (std::size_t i = 1; i < found.size(); i += 2) areTwinsPaired &= Coincide(found[i - 1], found[i], tolerance);
-    const bool takesDistinct = found.size() % 2 == 1 || (areTwinsPaired && distinct.size() == 2);
-    const std::vector<GPointDouble>& points = takesDistinct ? distinct : found;
-
-    Segments segments;
-    if (points.size() % 2 == 0)
-        for (std::size_t i = 1; i < points.size(); i += 2) segments.emplace_back(points[i - 1], points[i]);
-    return segments;
-}
-
-Segments ComputeNonCoplanarIntersections(const Corners& a, const Corners& b, double tolerance) {
-    const auto [ofA, ofB] = FindCommonVertices(a, b, tolerance);
-    if (std::popcount(ofA) == 2) return {};
-    if (std::popcount(ofA) == 1) {
-        const int i = std::countr_zero(ofA), j = std::countr_zero(ofB);
-        if (const MaybePoint end = MeetOppositeEdge(a, i, b, tolerance)) return {{a[i], *end}};
-        if (const MaybePoint end = MeetOppositeEdge(b, j, a, tolerance)) return {{b[j], *end}};
-        return {};
+// What lies of the triangle in the other one's plane, by the margin: nothing, the ends of a line, or a corner alone or
+// all three, and then the first one again.
+std::vector<GPointDouble> CutByPlane(const Corners& t, const Corners& other, double margin) {
+    const GVector3 normal = Cross(other[1] - other[0], other[2] - other[0]).Normalized();
+    double heights[3];
+    for (int k = 0; k < 3; ++k) {
+        heights[k] = Dot(t[k] - other[0], normal);
+        if (std::abs(heights[k]) <= margin) heights[k] = 0.0;
     }
     std::vector<GPointDouble> points;
-    for (const auto& [t, other] : {std::pair(&a, &b), std::pair(&b, &a)})
-        for (int k = 0; k < 3; ++k)
-            if (const MaybePoint p = IntersectionSegmentTriangle(*other, (*t)[PreviousCorner(k)], (*t)[k], tolerance))
-                points.push_back(*p);
-    return PairUp(points, tolerance);
+    for (int k = 0; k < 3; ++k) {
+        const double height = heights[k], next = heights[NextCorner(k)];
+        if (height == 0.0) points.push_back(t[k]);
+        if (height * next < 0.0) points.push_back(t[k] + height / (height - next) * (t[NextCorner(k)] - t[k]));
+    }
+    if (points.size() % 2 == 1) points.push_back(points[0]);
+    return points;
+}
+
+// Either triangle tells the line in which both meet, unless it runs along a side of the other one. Where it does for
+// both, they get common points.
+Segments ComputeNonCoplanarIntersections(const Corners& a, const Corners& b, double margin) {
+    Segments segments, touches;
+    for (const auto& [t, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+        const std::vector<GPointDouble> points = CutByPlane(*t, *other, margin);
+        for (std::size_t i = 1; i < points.size(); ++i) ClipEdge(points[i - 1], points[i], *other, margin, segments);
+        if (!segments.empty()) return segments;
+        for (const GPointDouble& p : points)
+            if (IsOnSide(p, *other, margin)) touches.emplace_back(p, p);
+    }
+    return touches;
 }
 
 }  // namespace
@@ -174,7 +144,7 @@ Intersections ComputeIntersections(const Triangle& first, const Triangle& second
     const double margin = ToleranceOrAccuracy(tolerance);
     const bool areCoplanar = AreCoplanar(a, b, margin);
     return {first.TableIndex, second.TableIndex,
-            areCoplanar ? ComputeCoplanarIntersections(a, b, margin) : ComputeNonCoplanarIntersections(a, b, tolerance),
+            areCoplanar ? ComputeCoplanarIntersections(a, b, margin) : ComputeNonCoplanarIntersections(a, b, margin),
             areCoplanar};
 }
 
@@ -218,7 +188,7 @@ std::optional<GPointDouble> IntersectionLineLine(const GPointDouble& p1, const G
 std::optional<Point2D> IntersectionLineLine(const Point2D& p1, const Point2D& p2, const Point2D& q1, const Point2D& q2,
                                             double tolerance) {
     const auto lifted = [](const Point2D& p) { return GPointDouble(p.x, p.y, 0.0); };
-    const MaybePoint p = IntersectionLineLine(lifted(p1), lifted(p2), lifted(q1), lifted(q2), tolerance);
+    const auto p = IntersectionLineLine(lifted(p1), lifted(p2), lifted(q1), lifted(q2), tolerance);
     if (!p) return {};
     return Point2D{p->x, p->y};
 }
