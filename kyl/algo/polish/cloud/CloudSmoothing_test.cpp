@@ -53,6 +53,17 @@ TEST(CloudSmoothing, HalvesTheNoiseOfAPlaneWhereverItLies) {
     }
 }
 
+TEST(CloudSmoothing, SmoothsScansWhoseRowsLieFarApart) {
+    constexpr double Noise = 0.05;
+    Random random;
+    PointCloud cloud;
+    for (int i = 0; i < 10000; ++i) cloud.AddPoint({i % 250 / 10.0, double(i / 250), random.Gaussian(Noise)});
+    ASSERT_EQ(Smooth(cloud, {1, 32}), Success);
+    double sum = 0.0;
+    for (const GPointDouble& p : PointsOf(cloud)) sum += p.z * p.z;
+    EXPECT_LT(std::sqrt(sum / 10000), 0.4 * Noise);
+}
+
 TEST(CloudSmoothing, FewerPointsThanNeighboursGoOntoOnePlane) {
     PointCloud cloud = Clouds::From({{5, 0, 1}, {-5, 0, 1}, {0, 5, -1}, {0, -5, -1}});
     ASSERT_EQ(Smooth(cloud, {1, 4'000'000'000}), Success);
