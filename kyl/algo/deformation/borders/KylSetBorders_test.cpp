@@ -162,6 +162,12 @@ TEST(KylSetBorders, AGriddedSheetEndsOnLinesAlongItsGrid) {
         EXPECT_EQ(SetBorders(mesh, {line}, 3.0).Failures, 0);
         ExpectOneFlatSheet(mesh, 1);
         EXPECT_NEAR(mesh.ComputeSurface(), 18.0 * 18.0, 1e-3);
+
+        // Here the old rim, too, lies at the band's distance.
+        Mesh other = Shapes::Mapped(Shapes::Sheet(20, 20), turned);
+        EXPECT_EQ(SetBorders(other, {{turned({0, 3, 0}), turned({20, 3, 0})}}, 3.0).Failures, 0);
+        ExpectOneFlatSheet(other, 1);
+        EXPECT_NEAR(other.ComputeSurface(), 20.0 * 17.0, 1e-3);
     }
 }
 

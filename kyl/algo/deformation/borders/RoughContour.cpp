@@ -49,6 +49,16 @@ void AddTrianglesUnder(const Multiline& line, const Mesh& mesh, std::vector<Tria
     }
 }
 
+// Whether a line runs along free edges only, and so parts nothing.
+bool IsOnRim(const Multiline& line, const Mesh& mesh) {
+    for (unsigned i = 0; i + 1 < line.GetPointCount(); ++i) {
+        const Triangle* const t = ProjectPointOnMesh::Compute({mesh, MiddleOf(line, i)}).Output.ProjectionTriangle;
+        const int a = t ? t->FindVertexIndexAt(line[i]) : -1, b = t ? t->FindVertexIndexAt(line[i + 1]) : -1;
+        if (a < 0 || b < 0 || t->Neighbor[b == Data::Primitive::NextCorner(a) ? a : b]) return false;
+    }
+    return true;
+}
+
 class IsoLineTracer {
 public:
     explicit IsoLineTracer(const Border& border)
@@ -299,6 +309,7 @@ std::vector<Triangle*> Border::ComputeRoughCleaningContour(const Mesh& mesh) {
     int bestFitness = Fitness::None;
     for (double distance = widest; distance > floor && !best.SpansLine; distance *= Narrowing) {
         BorderLines isoLines = tracer.LongestFirstAt(distance);
+        std::erase_if(isoLines, [&](const Multiline& line) { return IsOnRim(line, mesh); });
         if (!wider.empty())
             std::erase_if(isoLines, [&](const Multiline& line) { return ChangesSide(line, wider, widerBand); });
         if (isoLines.empty()) continue;
