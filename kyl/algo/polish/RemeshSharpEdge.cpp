@@ -33,6 +33,7 @@ using Data::Primitive::NextCorner;
 using Data::Primitive::PreviousCorner;
 using Data::Surface::MeshEdit;
 using General::ThermProgress;
+using Math::Utility::s_AbsoluteAccuracy;
 using ExitCode = RemeshSharpEdge::ExitCode;
 using Moves = std::vector<SharpEdgeBand::Move>;
 
@@ -121,12 +122,16 @@ Moves Remove(GPolyhedron& mesh, std::vector<SharpEdgeBand::Removal> removals) {
     return left;
 }
 
-// Puts a vertex into the mesh under each point of the guides, and tells where it belongs. Some may be refused.
-Moves InsertUnder(Mesh& handle, const std::vector<Multiline>& guides, double squareRadius, Thermometer* progress) {
+// Puts a vertex into the mesh under each point of the guides to which none of those left moves, and tells where it
+// belongs. Some may be refused.
+Moves InsertUnder(Mesh& handle, const std::vector<Multiline>& guides, const Moves& left, double squareRadius,
+                  Thermometer* progress) {
     using Projection::ProjectPointOnMesh;
     std::vector<std::pair<GPointDouble, GPointDouble>> points;  // each with its foot
     for (const Multiline& guide : guides)
         for (const GPointDouble& p : guide) {
+            const auto isThere = [&](const auto& move) { return move.Target.IsEqual(p, s_AbsoluteAccuracy); };
+            if (std::ranges::any_of(left, isThere)) continue;
             const auto [foot, code] = ProjectPointOnMesh::Compute({handle, p});
             points.emplace_back(p, code == ProjectPointOnMesh::ExitCode::Success ? foot.ProjectedPoint : p);
         }
@@ -218,7 +223,7 @@ ExitCode Run(const RemeshSharpEdge::Input& in, Mesh& handle) {
     FlipAround(mesh, moves);
     Apply(mesh, moves);
 
-    const Moves lifts = InsertUnder(handle, *guides, band->SquareRadius, progress.Next());
+    const Moves lifts = InsertUnder(handle, *guides, left, band->SquareRadius, progress.Next());
     // Where the line runs through fans of thousands of slivers, each of the next steps would make the octree anew.
     std::optional<MeshEdit> withoutOctree;
     if (4 * TrianglesAround(mesh, lifts).size() > mesh.Triangles.size())

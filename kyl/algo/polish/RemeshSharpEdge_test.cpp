@@ -85,7 +85,7 @@ TEST(RemeshSharpEdge, AChamferBecomesSharpInAnyOrderOfItsVertices) {
         const double s = 14 * u - 7;  // the chamfer from -3 to 3
         return GPointDouble(std::min({s, (s - 3) / 2, 0.0}), 15 * v, std::min({-s, (-s - 3) / 2, 0.0}));
     }));
-    for (const unsigned stride : {7u, 19u, 29u}) {
+    for (const unsigned stride : {7u, 19u, 29u, 31u}) {
         SCOPED_TRACE(stride);
         std::vector<GPointDouble> points(places.size());
         const auto indexOf = [&](std::size_t i) { return unsigned(i * stride % points.size()); };
@@ -96,6 +96,7 @@ TEST(RemeshSharpEdge, AChamferBecomesSharpInAnyOrderOfItsVertices) {
         const std::vector<Multiline> lines{{{0, 0, 0}, {0, 15, 0}}};
         ASSERT_EQ(RemeshSharpEdge::Compute({lines, {-4, 7.5, 0}}, {mesh}), ExitCode::Success);
         ExpectSound(mesh);
+        EXPECT_EQ(CountFlatTriangles(mesh), 0u);
         EXPECT_NEAR(ChainLength(mesh, lines[0]), 15, 1e-5);
         for (const GPointDouble& p : VerticesOf(mesh)) EXPECT_NEAR(std::max(p.x, p.z), 0, 1e-3);
     }
