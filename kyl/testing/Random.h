@@ -1,8 +1,10 @@
 // Random numbers, points and directions that a seed brings back, with every compiler and standard library. All tests
 // draw from here. The number in the environment variable KYL_SEED is added to each seed, to try them with other draws.
+// Draw into names or within braces: the arguments of a call are evaluated in another order on other processors, and so
+// are both sides of an operator on points and vectors.
 //
 //     Random random(7);
-//     const GPointDouble p = random.Point(-1.0, 1.0) + random.Direction() * random.Gaussian(0.01);
+//     const GPointDouble middle = random.Point(-1.0, 1.0), p = middle + random.Vector(-0.01, 0.01);
 #pragma once
 
 #include <cstddef>
