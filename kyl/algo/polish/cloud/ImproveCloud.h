@@ -9,6 +9,9 @@
 // Isolated points are removed: those without another point of a like normal within 2.5 radii. If that is all of them,
 // as with a radius far below their spacing, the call fails and none is. Afterwards the cloud has new normals and a
 // space tree. Centres are picked in the order of the points, so another order gives a slightly different result.
+//
+// Where no scanner is known, normals keep the sides that they have. If these differ at random from point to point,
+// delete the normals first: else more points count as isolated, and thinning keeps more.
 #pragma once
 
 #include <cstdint>
