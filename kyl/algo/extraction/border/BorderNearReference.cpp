@@ -4,7 +4,6 @@
 
 #include "kyl/algo/extraction/border/BorderInCloudExtractor_internal.h"
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
-#include "kyl/data/cloud/GCloud.h"
 #include "kyl/data/primitive/GBBox.h"
 #include "kyl/data/surface/Mesh.h"
 #include "kyl/data/surface/MeshOperations_internal.h"
