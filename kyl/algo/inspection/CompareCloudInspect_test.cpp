@@ -85,6 +85,15 @@ TEST(CloudAgainstCloud, TheSidesOfAThinSheetStayApart) {
     EXPECT_NEAR(sum / 3600, 0.5, 0.02);
 }
 
+// Of a sheet that is half as thick as its points lie apart, the nearest point is often one of the far side.
+TEST(CloudAgainstCloud, TheNearSideOfAVeryThinSheetCounts) {
+    Points skins = PointsOf(InCube(20'000, 10.0)), upper = PointsOf(InCube(3000, 9.0, 2));
+    for (std::size_t i = 0; i < skins.size(); ++i) skins[i].z = i % 2 ? 0.0 : -0.1;
+    for (GPointDouble& p : upper) p.z = 0.0;
+    const Values values = ValuesOf(*Inspection().Cloud(From(skins).Convert(), From(upper)));
+    EXPECT_GT(std::ranges::count_if(values, [](double v) { return std::abs(v) < 0.03; }), 2850);
+}
+
 // A slope runs through corners of octree cells in which it has no point.
 TEST(CloudAgainstCloud, ADirectionHoldsOnASlope) {
     for (const double rise : {0.0, 0.3, 1.0}) {
@@ -264,6 +273,13 @@ TEST(CloudAgainstCloud, ForwardOnlyTellsWhetherASlopeIsAheadOrBehind) {
         const auto isRight = [&](double value) { return gap > 0.0 ? std::abs(value - gap) < 0.001 : value == None; };
         EXPECT_GT(std::ranges::count_if(values, isRight), 490) << gap;
     }
+}
+
+TEST(CloudAgainstCloud, ADirectionPassesStrays) {
+    PointCloud floor = Slope(0.0);
+    floor.AddCloud(From({{-1.5, -1.0, 0.8}, {0.5, 1.2, 0.9}, {1.7, -0.6, 0.7}}));
+    const Inspection inspection{.Direction = {0, 0, 1}};
+    EXPECT_TRUE(AreNear(ValuesOf(*inspection.Cloud(floor.Convert(), Slope(0.0, 1.2))), Values(61 * 61, -1.2), 0.001));
 }
 
 // Lines between the points of one surface run straight onto points of another one, which is out of reach.

@@ -96,13 +96,18 @@ int SelPrcDistanceBestPlane::SelectPointsInVoxel(VoxOcExplo3D* leaf) {
     const GVector3 way = foot - m_QueryPoint;
     if (Dot(way, m_Direction) < 0.0 && !m_AllowFlip) return 0;
 
-    // The plane of the nearest point is the best one. Along a direction, it is the one that the line meets first; on a
-    // slope, a point beside the line is nearer than that place, and only wins by more than a cell.
-    const double handicap = isOnPlane ? 0.0 : 2.0 * HalfDiagonal * side;
-    const double rank = m_HasDirection ? std::pow(way.Length() + handicap, 2) : (nearest - m_QueryPoint).SquareLength();
-    if (!(way.SquareLength() < m_MaxSqDist && rank < m_SqToBeat)) return 0;
+    // The plane of the nearest point is the best one. But close to a thin sheet, that point may lie on the other side:
+    // there a plane wins that is nearer by more than a ball as wide as two leaves falls away beside its point. Along a
+    // direction, it is the plane that the line meets first. On a slope, a point beside the line is nearer than that
+    // place, and only wins by more than its leaf, which is large around a stray.
+    double rank = way.Length();
+    if (!m_HasDirection)
+        rank = std::min((nearest - m_QueryPoint).Length(), rank + (foot - nearest).SquareLength() / (2.0 * side));
+    else if (!isOnPlane)
+        rank += 2.0 * HalfDiagonal * std::max(leaf->size, m_Reach);
+    if (!(way.SquareLength() < m_MaxSqDist && rank * rank < m_SqToBeat)) return 0;
 
-    m_SqToBeat = rank;
+    m_SqToBeat = rank * rank;
     m_Found = true;
     m_IsOnPlane = isOnPlane;
     m_BestNormal = normal;
