@@ -218,10 +218,12 @@ private:
         return int(isFarOn) + int(m_HasLeftSeed) + int(isAhead) >= 2 && !IsOnOtherEdge();
     }
 
-    // Where the seed is in reach, a corner may still lie between. Straight to the seed, the march would cut it.
+    // Where the seed is in reach, a corner may still lie between. Straight to the seed, the march would cut it. But if
+    // the seed lies behind, the march has only turned round.
     bool ComesBeforeSeed(Index next) const {
-        const auto distanceTo = [&](Index index) { return (m_Extractor.GetPoint(index) - m_Point).Length(); };
-        return next != m_None && !m_Visited.contains(next) && distanceTo(next) < distanceTo(m_Seed);
+        const GVector3 toSeed = m_Extractor.GetPoint(m_Seed) - m_Point;
+        return next != m_None && !m_Visited.contains(next) && Dot(toSeed, Direction()) > 0.0 &&
+               (m_Extractor.GetPoint(next) - m_Point).Length() < toSeed.Length();
     }
 
     // Whether the last step led past that vertex of the line, and the same way as the line left it. The two sides of a
