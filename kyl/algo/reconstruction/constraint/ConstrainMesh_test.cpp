@@ -269,6 +269,15 @@ TEST(ConstrainMesh, BreaklinesBecomeEdgesFromEndToEnd) {
     }
 }
 
+TEST(ConstrainMesh, ABreaklineMayBeginWithAnInvalidPoint) {
+    GPointDouble invalid;
+    invalid.InitInvalid();
+    Mesh mesh = Shapes::Sheet(10, 10);
+    ASSERT_EQ(Constrain(mesh, {{{invalid, {2, 5, 1}, {8, 5, 1}}, Fit, Breakline}}), Code::Success);
+    ExpectSound(mesh);
+    EXPECT_NEAR(LengthAlong(mesh, {{2, 5, 1}, {8, 5, 1}}), 6.0, 1e-5);
+}
+
 TEST(ConstrainMesh, AMeasuredBreaklineMayBeGivenTwice) {
     Random random(1);
     const auto height = [](double x, double y) { return std::sin(x / 4) * std::cos(y / 5); };

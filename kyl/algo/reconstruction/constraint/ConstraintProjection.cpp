@@ -247,7 +247,7 @@ Targets ReprojectBetweenFeet(const Mesh& mesh, const std::vector<PolylineTree>& 
     std::vector<GPointDouble> feet, ends;
     for (const GPointDouble& p : line) {
         const GPointDouble foot = ProjectPointOnMesh::Compute({mesh, p}).Output.ProjectedPoint;
-        if (!feet.empty() && foot.IsEqual(feet.back())) continue;
+        if (!p.IsValid() || (!feet.empty() && foot.IsEqual(feet.back()))) continue;
         const bool isOnBorder = std::ranges::any_of(borders, [&](const PolylineTree& border) {
             return border.FindFirstNearer(foot, s_AbsoluteAccuracySquare).has_value();
         });
