@@ -269,6 +269,16 @@ TEST(ConstrainMesh, BreaklinesBecomeEdgesFromEndToEnd) {
     }
 }
 
+TEST(ConstrainMesh, BreaklinesMayRunOutOverTheBorder) {
+    for (const Multiline& line : {Multiline{{2.4, 5.3, 1}, {17, 5.3, 1}}, {{-6, 4.1, 1}, {13, 6.2, 1}}}) {
+        Mesh mesh = Shapes::Sheet(10, 10);
+        ASSERT_EQ(Constrain(mesh, {{line, Fit, Breakline}}), Code::Success);
+        ExpectSound(mesh);
+        EXPECT_NEAR(AreaFromAbove(mesh), 100.0, 1e-6);
+        EXPECT_GT(LengthAlong(mesh, line), 7.4);  // of 7.6, and of 10 across
+    }
+}
+
 TEST(ConstrainMesh, ABreaklineMayBeginWithAnInvalidPoint) {
     GPointDouble invalid;
     invalid.InitInvalid();

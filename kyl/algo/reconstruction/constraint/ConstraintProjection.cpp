@@ -52,6 +52,12 @@ std::vector<PolylineTree> BordersOf(const Mesh& mesh) {
     return TreesOf(Extraction::ExtractMeshAllFreeContour::Compute({mesh}).Output.Contours);
 }
 
+bool IsOnAny(const std::vector<PolylineTree>& borders, const GPointDouble& p) {
+    return std::ranges::any_of(borders, [&](const PolylineTree& border) {
+        return border.FindFirstNearer(p, s_AbsoluteAccuracySquare).has_value();
+    });
+}
+
 // Whether the segment is seen on the mesh. Without a direction it must lie on it, and not along one of its borders.
 bool IsSegmentKept(const Mesh& mesh, const std::vector<PolylineTree>& borders, const Direction& direction,
                    const GPointDouble& a, const GPointDouble& b) {
@@ -239,6 +245,31 @@ Targets ReprojectAlongDirection(const Multiline& line, const GVector3& direction
     return targets;
 }
 
+// Beside the mesh, the closest points lie on its border, and not below the line. So where the line leaves the mesh or
+// comes back, it gets a point that is still over it: else the whole segment would be drawn aside, and down to the
+// border.
+Multiline WithExits(const Mesh& mesh, const std::vector<PolylineTree>& borders, const Multiline& line) {
+    constexpr int Halvings = 7;  // to within a hundredth of the segment
+    const auto isBeside = [&](const GPointDouble& p) {
+        return IsOnAny(borders, ProjectPointOnMesh::Compute({mesh, p}).Output.ProjectedPoint);
+    };
+    std::vector<GPointDouble> points{line[0]};
+    for (unsigned i = 1; i < line.GetPointCount(); ++i) {
+        const GPointDouble middle = line[i - 1] + 0.5 * (line[i] - line[i - 1]);  // a segment may run right across
+        for (auto [a, b] : {std::pair(line[i - 1], middle), std::pair(middle, line[i])}) {
+            const bool comesBack = isBeside(a);
+            if (isBeside(b) == comesBack) continue;
+            for (int k = 0; k < Halvings; ++k) {
+                const GPointDouble between = a + 0.5 * (b - a);
+                (isBeside(between) == comesBack ? a : b) = between;
+            }
+            points.push_back(comesBack ? b : a);
+        }
+        points.push_back(line[i]);
+    }
+    return Multiline(points);
+}
+
 // For lines projected to the closest points: the feet of a line's own points go back to these, and what lies between
 // two feet to the same share of the segment between them. The closest points of the line would cut off its bends, and
 // fold the mesh. A foot on a border stays: what of the line lies beside the mesh would draw that border out.
@@ -248,11 +279,8 @@ Targets ReprojectBetweenFeet(const Mesh& mesh, const std::vector<PolylineTree>& 
     for (const GPointDouble& p : line) {
         const GPointDouble foot = ProjectPointOnMesh::Compute({mesh, p}).Output.ProjectedPoint;
         if (!p.IsValid() || (!feet.empty() && foot.IsEqual(feet.back()))) continue;
-        const bool isOnBorder = std::ranges::any_of(borders, [&](const PolylineTree& border) {
-            return border.FindFirstNearer(foot, s_AbsoluteAccuracySquare).has_value();
-        });
         feet.push_back(foot);
-        ends.push_back(isOnBorder ? foot : p);
+        ends.push_back(IsOnAny(borders, foot) ? foot : p);
     }
 
     const PolylineTree tree(feet);
@@ -290,11 +318,13 @@ ConstraintProjector::ConstraintProjector(Mesh& mesh, const ConstraintsGroup& gro
     Data::Surface::Details::OptimStructWithProgress(CoreOf(mesh), &onlyForStop);
 }
 
-bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine& result) {
-    Dump().Multiline("ConstrainMesh_ProjectMutiline_Input", line);
+bool ConstraintProjector::ProjectMultiline(const Multiline& given, ConstraintLine& result) {
+    Dump().Multiline("ConstrainMesh_ProjectMutiline_Input", given);
     const bool isBreakline = m_Type == ContourType::Breakline, fits = m_Mode == ConstraintMode::Fit;
     Direction direction;
-    if (!isBreakline || m_Input.ProjectBreaklinesAlongDirection) direction = ContourDirection(m_Mode, m_Input, line);
+    if (!isBreakline || m_Input.ProjectBreaklinesAlongDirection) direction = ContourDirection(m_Mode, m_Input, given);
+    if (!m_Borders && !direction) m_Borders = BordersOf(m_Mesh);
+    const Multiline line = direction ? given : WithExits(m_Mesh, *m_Borders, given);
     if (direction) DumpDirection("ConstrainMesh_ProjectMultilineDirection", line.GetFirstPoint(), *direction);
 
     Lines pieces = Project(m_Mesh, line, direction);
@@ -303,8 +333,7 @@ bool ConstraintProjector::ProjectMultiline(const Multiline& line, ConstraintLine
     Dump().ListOfMultilines("ConstrainMesh_ProjectedMultilines", pieces);
 
     if (isBreakline || !fits) {
-        if (!m_Borders)  // they only count without a direction
-            m_Borders = direction ? std::vector<PolylineTree>() : BordersOf(m_Mesh);
+        if (!m_Borders) m_Borders.emplace();  // they only count without a direction
         Lines parts = SplitProjectedMultilines(m_Mesh, *m_Borders, direction, pieces);
         ThrowIfStopped(m_Input.ProgressBar);
         if (parts.empty()) return false;
