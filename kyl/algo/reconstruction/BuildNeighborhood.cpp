@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
-#include <tuple>
 #include <vector>
 
 #include "kyl/algo/reconstruction/CreateMesh.h"
@@ -38,44 +37,26 @@ void ForEachEdge(const Triangle* t, const File& file) {
     }
 }
 
-// Two triangles at an edge with the same one lie on each other. A flat one may run through the edge twice.
-std::uint32_t ThirdCorner(Edge edge, const MeshCore& mesh) {
-    const Triangle& t = *mesh.Triangles[TriangleOf(edge)];
-    return t.Vertex[Data::Primitive::PreviousCorner(int(SideOf(edge)))]->TableIndex;
-}
-
-// Triangles that lie on each other come first, one from each heap in turn: they can't take each other, so the others
-// mustn't be gone by then.
-void SortByChoice(std::span<Edge> sides, const MeshCore& mesh) {
-    const auto thirdOf = [&](Edge edge) { return ThirdCorner(edge, mesh); };
-    std::ranges::stable_sort(sides, {}, thirdOf);
-    std::vector<std::tuple<bool, std::ptrdiff_t, Edge>> order;  // whether it lies alone, its place in the heap
-    for (auto first = sides.begin(), end = first; first != sides.end(); first = end) {
-        end = std::find_if(first, sides.end(), [&](Edge side) { return thirdOf(side) != thirdOf(*first); });
-        for (auto side = first; side != end; ++side) order.emplace_back(end - first == 1, side - first, *side);
-    }
-    std::ranges::sort(order);
-    std::ranges::transform(order, sides.begin(), [](const auto& entry) { return std::get<Edge>(entry); });
-}
-
-// Neighbours are the first and the second triangle at an edge, the third and the fourth... But the two sides of a
-// sheet, or the common face of two solids, wait for others.
+// Neighbours are the first and the second triangle at an edge, the third and the fourth... But those that lie on each
+// other, as the two sides of a sheet or the common face of two solids, want others. Sorted by their third corners, each
+// takes the one half the row further on, and as many as possible get one.
 void LinkEdge(std::span<Edge> sides, const MeshCore& mesh) {
-    if (sides.size() > 2) SortByChoice(sides, mesh);
-    constexpr std::size_t MostLooks = 64;  // in a heap of equal triangles, all wait
-    std::size_t waiting = 0;               // they stand in front
-    for (const Edge side : sides) {
-        const auto end = sides.begin() + std::ptrdiff_t(std::min(waiting, MostLooks));
-        const auto found = std::find_if(
-            sides.begin(), end, [&](Edge other) { return ThirdCorner(side, mesh) != ThirdCorner(other, mesh); });
-        if (found == end) {
-            sides[waiting++] = side;
-            continue;
-        }
-        Triangle *const t = mesh.Triangles[TriangleOf(*found)], *const u = mesh.Triangles[TriangleOf(side)];
-        t->Neighbor[SideOf(*found)] = u;
-        u->Neighbor[SideOf(side)] = t;
-        std::copy(found + 1, sides.begin() + std::ptrdiff_t(waiting--), found);
+    const auto thirdCorner = [&](Edge edge) {
+        return mesh.Triangles[TriangleOf(edge)]->Vertex[Data::Primitive::PreviousCorner(int(SideOf(edge)))]->TableIndex;
+    };
+    if (sides.size() > 2) {
+        std::vector<Edge> sorted(sides.begin(), sides.end());
+        std::ranges::stable_sort(sorted, {}, thirdCorner);
+        const std::size_t half = (sides.size() + 1) / 2;
+        if (std::ranges::adjacent_find(sorted, {}, thirdCorner) != sorted.end())
+            for (std::size_t i = 0; i < sides.size(); ++i) sides[i] = sorted[i / 2 + i % 2 * half];
+    }
+    for (std::size_t i = 1; i < sides.size(); i += 2) {
+        const Edge a = sides[i - 1], b = sides[i];
+        if (thirdCorner(a) == thirdCorner(b)) continue;  // also a flat triangle that runs through the edge twice
+        Triangle *const t = mesh.Triangles[TriangleOf(a)], *const u = mesh.Triangles[TriangleOf(b)];
+        t->Neighbor[SideOf(a)] = u;
+        u->Neighbor[SideOf(b)] = t;
     }
 }
 
