@@ -91,19 +91,6 @@ bool IsOnSide(const GPointDouble& p, const Corners& t, double margin) {
     return isNear;
 }
 
-// By the margin: exact predicates would have edges that lie on each other cross at random, and in a tilted plane no two
-// triangles are exactly coplanar.
-Segments ComputeCoplanarIntersections(const Corners& a, const Corners& b, double margin) {
-    Segments segments;
-    for (const auto& [t, other] : {std::pair(&a, &b), std::pair(&b, &a)})
-        for (int k = 0; k < 3; ++k) {
-            const GPointDouble& corner = (*t)[k];
-            ClipEdge(corner, (*t)[NextCorner(k)], *other, margin, segments);
-            if (IsOnSide(corner, *other, margin)) segments.emplace_back(corner, corner);
-        }
-    return segments;
-}
-
 // What lies of the triangle in the other one's plane, by the margin: nothing, the ends of a line, or a corner alone or
 // all three, and then the first one again.
 std::vector<GPointDouble> CutByPlane(const Corners& t, const Corners& other, double margin) {
@@ -123,29 +110,23 @@ std::vector<GPointDouble> CutByPlane(const Corners& t, const Corners& other, dou
     return points;
 }
 
-// Either triangle tells the line in which both meet, unless it runs along a side of the other one. Where it does for
-// both, they get common points.
-Segments ComputeNonCoplanarIntersections(const Corners& a, const Corners& b, double margin) {
-    Segments segments, touches;
-    for (const auto& [t, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
-        const std::vector<GPointDouble> points = CutByPlane(*t, *other, margin);
-        for (std::size_t i = 1; i < points.size(); ++i) ClipEdge(points[i - 1], points[i], *other, margin, segments);
-        if (!segments.empty()) return segments;
-        for (const GPointDouble& p : points)
-            if (IsOnSide(p, *other, margin)) touches.emplace_back(p, p);
-    }
-    return touches;
-}
-
 }  // namespace
 
 Intersections ComputeIntersections(const Triangle& first, const Triangle& second, double tolerance) {
     const Corners a = CornersOf(first), b = CornersOf(second);
     const double margin = ToleranceOrAccuracy(tolerance);
-    const bool areCoplanar = AreCoplanar(a, b, margin);
-    return {first.TableIndex, second.TableIndex,
-            areCoplanar ? ComputeCoplanarIntersections(a, b, margin) : ComputeNonCoplanarIntersections(a, b, margin),
-            areCoplanar};
+    Intersections found{first.TableIndex, second.TableIndex, {}, AreCoplanar(a, b, margin)};
+    Segments touches;  // where they only run along each other's sides
+    for (const auto& [t, other] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+        if (!found.AreCoplanar && !found.Segments.empty()) break;  // either tells the line in which both meet
+        const std::vector<GPointDouble> points = CutByPlane(*t, *other, found.AreCoplanar ? HUGE_VAL : margin);
+        for (std::size_t i = 1; i < points.size(); ++i)
+            ClipEdge(points[i - 1], points[i], *other, margin, found.Segments);
+        for (const GPointDouble& p : points)
+            if (IsOnSide(p, *other, margin)) touches.emplace_back(p, p);
+    }
+    if (found.Segments.empty()) found.Segments = std::move(touches);
+    return found;
 }
 
 bool AreTrianglesSimilar(const Triangle& first, const Triangle& second, double tolerance, bool checkOrientation) {
