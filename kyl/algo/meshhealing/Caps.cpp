@@ -49,40 +49,6 @@ bool IsOutline(const MeshHole& hole, double widthOfBody) {
     return hole.Size() > 3 && WidthOf(hole) > OfSheet * widthOfBody;
 }
 
-// Where the borders of two bodies touch, they are linked. Cuts them apart when they face against each other there, and
-// both are open elsewhere, too: what is closed in by such links is only turned over. So is what has its outline there,
-// as a patch beside a hole.
-void PartBodies(Mesh& mesh, Thermometer* onlyForStop) {
-    using Data::Surface::RunsLikeNeighbor;
-    if (!Data::Surface::HasLinkRunningOneWay(mesh.Convert())) return;
-    const auto cutLinks = [](Mesh& from, const auto& mayCut) {
-        for (Triangle* const t : from.Convert().Triangles)
-            for (int k = 0; k < 3; ++k)
-                if (RunsLikeNeighbor(*t, k) && mayCut(*t, *t->Neighbor[k])) Data::Surface::CutLink(*t, k);
-    };
-    Mesh parted = mesh.Clone();
-    cutLinks(parted, [](const Triangle&, const Triangle&) { return true; });
-    std::vector<double> widths(mesh.GetTriangleCount());  // of the body that each triangle is in; 0 for a closed one
-    for (const std::vector<Triangle*>& body : Data::Surface::PiecesOf(parted.Convert().Triangles)) {
-        const auto isAtFreeEdge = [&](const Triangle* t) {
-            return std::ranges::count(mesh.GetTriangle(t->TableIndex).Neighbor, nullptr) > 0;
-        };
-        if (std::ranges::none_of(body, isAtFreeEdge)) continue;
-        std::vector<GPointDouble> places;
-        for (const Triangle* const t : body) places.insert(places.end(), {t->Corner(0), t->Corner(1), t->Corner(2)});
-        const double width = WidthOf(places);
-        for (const Triangle* const t : body) widths[t->TableIndex] = width;
-    }
-    std::vector<bool> isAtHole(mesh.GetTriangleCount());
-    for (const MeshHole& hole : MeshHole::AllOf(parted, onlyForStop)) {
-        const double width = widths[hole.GetContour()->First->BorderTriangle->TableIndex];
-        if (width > 0.0 && !IsOutline(hole, width))
-            hole.ForEachCell([&](const auto& cell) { isAtHole[cell.BorderTriangle->TableIndex] = true; });
-    }
-    cutLinks(mesh,
-             [&](const Triangle& a, const Triangle& b) { return isAtHole[a.TableIndex] && isAtHole[b.TableIndex]; });
-}
-
 // By their triangles. What hangs in a hole by its corners is of the same body: without it, the hole would be wider, and
 // its cap would lie on what is there already.
 std::map<std::uint32_t, std::vector<unsigned>> FindBodies(Mesh mesh, Thermometer* onlyForStop) {
@@ -103,6 +69,34 @@ double WidthOf(const Mesh& body) {
     std::vector<GPointDouble> places;
     for (const MeshVertex* const v : body.GetVertices()) places.push_back(v->Position);
     return WidthOf(places);
+}
+
+// Where the borders of two bodies touch, they are linked. Cuts them apart where they face against each other and both
+// have a hole, as two solids do with a hole over their joint. But what has its outline there, as a patch, or what such
+// links close in, is only turned over.
+void PartBodies(Mesh& mesh, Thermometer* onlyForStop) {
+    if (!Data::Surface::HasLinkRunningOneWay(mesh.Convert())) return;
+    const auto cutLinks = [](const Mesh& from, const std::vector<bool>& isWanted) {
+        for (Triangle* const t : from.Convert().Triangles)
+            for (int k = 0; k < 3; ++k)
+                if (Data::Surface::RunsLikeNeighbor(*t, k) && isWanted[t->TableIndex] &&
+                    isWanted[t->Neighbor[k]->TableIndex])
+                    Data::Surface::CutLink(*t, k);
+    };
+    const Mesh parted = mesh.Clone();
+    cutLinks(parted, std::vector<bool>(mesh.GetTriangleCount(), true));
+    const auto isOpen = [&](unsigned t) { return std::ranges::count(mesh.GetTriangle(t).Neighbor, nullptr) > 0; };
+    std::vector<bool> isAtHole(mesh.GetTriangleCount());
+    for (const auto& [root, triangles] : FindBodies(parted.Clone(), onlyForStop)) {
+        if (std::ranges::none_of(triangles, isOpen)) continue;
+        Mesh body = PartOf(parted, triangles);
+        const double width = WidthOf(body);
+        for (const MeshHole& hole : MeshHole::AllOf(body, onlyForStop))
+            if (!IsOutline(hole, width))
+                hole.ForEachCell(
+                    [&, &ids = triangles](const auto& cell) { isAtHole[ids[cell.BorderTriangle->TableIndex]] = true; });
+    }
+    cutLinks(mesh, isAtHole);
 }
 
 }  // namespace
