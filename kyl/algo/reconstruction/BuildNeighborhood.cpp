@@ -38,8 +38,8 @@ void ForEachEdge(const Triangle* t, const File& file) {
 }
 
 // Neighbours are the first and the second triangle at an edge, the third and the fourth... But those that lie on each
-// other, as the two sides of a sheet or the common face of two solids, want others. Sorted by their third corners, each
-// takes the one half the row further on, and as many as possible get one.
+// other, as the two sides of a sheet or the common face of two solids, want others. Sorted by their third corners, the
+// largest heap in front, each takes the one half the row further on, and as many as possible get one.
 void LinkEdge(std::span<Edge> sides, const MeshCore& mesh) {
     const auto thirdCorner = [&](Edge edge) {
         return mesh.Triangles[TriangleOf(edge)]->Vertex[Data::Primitive::PreviousCorner(int(SideOf(edge)))]->TableIndex;
@@ -47,9 +47,15 @@ void LinkEdge(std::span<Edge> sides, const MeshCore& mesh) {
     if (sides.size() > 2) {
         std::vector<Edge> sorted(sides.begin(), sides.end());
         std::ranges::stable_sort(sorted, {}, thirdCorner);
+        auto largest = sorted.begin();
+        std::ptrdiff_t size = 1;
+        for (auto first = sorted.begin(), end = first; first != sorted.end(); first = end) {
+            end = std::ranges::upper_bound(first, sorted.end(), thirdCorner(*first), {}, thirdCorner);
+            if (end - first > size) largest = first, size = end - first;
+        }
+        std::ranges::rotate(sorted, largest);
         const std::size_t half = (sides.size() + 1) / 2;
-        if (std::ranges::adjacent_find(sorted, {}, thirdCorner) != sorted.end())
-            for (std::size_t i = 0; i < sides.size(); ++i) sides[i] = sorted[i / 2 + i % 2 * half];
+        for (std::size_t i = 0; size > 1 && i < sides.size(); ++i) sides[i] = sorted[i / 2 + i % 2 * half];
     }
     for (std::size_t i = 1; i < sides.size(); i += 2) {
         const Edge a = sides[i - 1], b = sides[i];
