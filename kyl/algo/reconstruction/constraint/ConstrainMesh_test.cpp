@@ -279,6 +279,17 @@ TEST(ConstrainMesh, BreaklinesMayRunOutOverTheBorder) {
     }
 }
 
+// Beside the mesh it bulges, so that it comes back over a border that it has already run along.
+TEST(ConstrainMesh, AClosedBreaklineMayRunPartlyBesideTheMesh) {
+    const Multiline ring{{5.2, 2.3, 0.1}, {11, 2.3, 0.1},  {14, 9, 0.1},
+                         {11, 7.4, 0.1},  {5.2, 7.4, 0.1}, {5.2, 2.3, 0.1}};
+    Mesh mesh = Shapes::Sheet(10, 10);
+    ASSERT_EQ(Constrain(mesh, {{ring, Fit, Breakline}}), Code::Success);
+    ExpectSound(mesh);
+    EXPECT_NEAR(AreaFromAbove(mesh), 100.0, 1e-6);
+    EXPECT_GT(LengthAlong(mesh, ring), 14.6);  // of 14.7
+}
+
 TEST(ConstrainMesh, ABreaklineMayBeginWithAnInvalidPoint) {
     GPointDouble invalid;
     invalid.InitInvalid();

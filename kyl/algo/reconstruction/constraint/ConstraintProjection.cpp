@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cassert>
 #include <map>
+#include <utility>
 
 #include "kyl/algo/extraction/contour/ExtractMeshAllFreeContour.h"
 #include "kyl/algo/extraction/contour/ExtractMeshContourFromView.h"
@@ -254,11 +255,12 @@ Multiline WithExits(const Mesh& mesh, const std::vector<PolylineTree>& borders, 
         return IsOnAny(borders, ProjectPointOnMesh::Compute({mesh, p}).Output.ProjectedPoint);
     };
     std::vector<GPointDouble> points{line[0]};
+    bool isOut = isBeside(line[0]);
     for (unsigned i = 1; i < line.GetPointCount(); ++i) {
         const GPointDouble middle = line[i - 1] + 0.5 * (line[i] - line[i - 1]);  // a segment may run right across
         for (auto [a, b] : {std::pair(line[i - 1], middle), std::pair(middle, line[i])}) {
-            const bool comesBack = isBeside(a);
-            if (isBeside(b) == comesBack) continue;
+            const bool comesBack = std::exchange(isOut, isBeside(b));
+            if (isOut == comesBack) continue;
             for (int k = 0; k < Halvings; ++k) {
                 const GPointDouble between = a + 0.5 * (b - a);
                 (isBeside(between) == comesBack ? a : b) = between;
@@ -286,7 +288,11 @@ Targets ReprojectBetweenFeet(const Mesh& mesh, const std::vector<PolylineTree>& 
     const PolylineTree tree(feet);
     Targets targets;
     for (const Multiline& piece : pieces) {
-        std::size_t i = tree.FindNearest(piece[0])->Segment;
+        // Its first point may also lie on segments along a border. Where the line runs back over itself, the first of
+        // those that are the same but for rounding counts.
+        const GPointDouble start = piece[0] + 0.5 * (piece[1] - piece[0]);
+        const double bound = 1.001 * tree.FindNearest(start)->SquareDistance + s_AbsoluteAccuracySquare;
+        std::size_t i = tree.FindFirstNearer(start, bound)->Segment;
         for (GPointDouble& p : targets.emplace_back(piece.begin(), piece.end())) {
             const GVector3 way = feet[i + 1] - feet[i];
             const double share = std::clamp(Dot(p - feet[i], way) / way.SquareLength(), 0.0, 1.0);
