@@ -290,7 +290,8 @@ void GCloud::LoadCloudAscii(const KylString& path, Thermometer* progress, unsign
                             unsigned options) {
     const bool withScanner = options & AsciiOption::KeepScanner, takesShortLines = options & AsciiOption::ShortLines,
                keepsPatches = options & AsciiOption::NoMorePatches;
-    const AsciiLayout layout = format ? AsciiLayout{format} : AsciiLayout::Detect(path);
+    General::StopGauge onlyForStop(progress);
+    const AsciiLayout layout = format ? AsciiLayout{format} : AsciiLayout::Detect(path, &onlyForStop);
     if (layout.Format.empty()) throw Exception::EFileError::E_UnknownFormat(path, nullptr);
     const std::vector<Column> columns = ColumnsOf(layout.Format, "");
     const std::size_t fewest = takesShortLines ? 1 : columns.size();

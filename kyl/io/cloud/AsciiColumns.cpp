@@ -282,10 +282,10 @@ std::optional<double> ParseNumberField(std::string_view field) {
 
 // ---- Layout
 
-AsciiLayout AsciiLayout::Detect(const FilePath& path) {
+AsciiLayout AsciiLayout::Detect(const FilePath& path, Thermometer* onlyForStop) {
     constexpr int SampleSize = 999;             // lines
     constexpr std::size_t MostToDoubt = 4'096;  // bytes, which show whether it is a text at all
-    LineReader lines(path, nullptr);
+    LineReader lines(path, onlyForStop);
     lines.RequireOpen();
     AsciiLayout layout;
     ColumnTitles titles;

@@ -35,7 +35,8 @@ struct AsciiLayout {
     bool HasDirections = false;  // in the headers
     std::string Titles{};        // a line of its own, whose digits and underscores are no numbers
 
-    static AsciiLayout Detect(const FilePath& path);  // throws E_ImpossibleToOpenFile
+    // Throws E_ImpossibleToOpenFile, and E_Escape: while all points are black, it reads on.
+    static AsciiLayout Detect(const FilePath& path, Thermometer* onlyForStop = nullptr);
     bool IsHeader(std::string_view line) const;
     bool IsComment(std::string_view line) const;
 };

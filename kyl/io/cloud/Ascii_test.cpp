@@ -7,6 +7,7 @@
 #include "kyl/io/cloud/AsciiColumns_internal.h"
 #include "kyl/platform/Progress.h"
 #include "kyl/testing/CloudFiles.h"
+#include "kyl/testing/StoppingGauge.h"
 
 namespace kyl::IO::Cloud {
 namespace {
@@ -86,9 +87,11 @@ TEST_F(Ascii, ColumnsAreFoundOut) {
 
 TEST_F(Ascii, BlackMayBeginBytesAndFractions) {
     std::string black;
-    for (int i = 0; i < 1500; ++i) black += "1 2 3 0 0 0\n";
+    for (int i = 0; i < 100'000; ++i) black += "1 2 3 0 0 0\n";
     EXPECT_EQ(AsciiLayout::Detect(FileWith(black + "1 2 3 0 1 2\n")).Format, "XYZRGB");
     EXPECT_EQ(AsciiLayout::Detect(FileWith(black + "1 2 3 0 1 0.5\n")).Format, "XYZrgb");
+    Testing::StoppingGauge stopped;
+    EXPECT_THROW(AsciiLayout::Detect(FileWith(black), &stopped), Exception::E_Escape);
 }
 
 TEST_F(Ascii, ABinaryFileIsNoText) {
