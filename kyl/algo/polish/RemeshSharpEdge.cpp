@@ -115,10 +115,11 @@ Moves Remove(GPolyhedron& mesh, std::vector<SharpEdgeBand::Removal> removals) {
     ForEachMarkedFreeEdge(mesh, [&](Triangle& t, int k) {
         t.SetAttribEdge(k, onMarkedBorder.contains(t.Vertex[k]) && onMarkedBorder.contains(t.Vertex[NextCorner(k)]));
     });
-    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
+    mesh.UpdateTriUsing();
     Moves left;
     for (const auto& [v, place] : removals)
-        if (place) left.push_back({v, *place});
+        if (place && v->TriUsing) left.push_back({v, *place});  // its last triangle may have gone with another vertex
+    mesh.UpdateTriUsing(GPolyhedron::DeleteUnused);
     return left;
 }
 
