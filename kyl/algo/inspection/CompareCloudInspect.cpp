@@ -70,9 +70,10 @@ public:
         if (reference.GetNumber() > 0) {
             const double spacing =
                 Algo::CloudToolbox::ComputeMeanDistance({&reference, Conversion::DontTakeOwnership()});
-            constexpr int Flags = GCloud::OctreeFlag::NearCentroid | GCloud::OctreeFlag::DropFarFromCentre;
-            m_Octree.reset(CreateOctree(
-                reference, {.Leaf = 2.0 * spacing, .SecondLevel = 1, .Flags = Flags, .Progress = stages.Next()}));
+            m_Octree.reset(CreateOctree(reference, {.Leaf = 2.0 * spacing,
+                                                    .SecondLevel = 1,
+                                                    .Flags = GCloud::OctreeFlag::DropFarFromCentre,
+                                                    .Progress = stages.Next()}));
             if (!m_Octree) throw Exception::ImpossibleOperation();
             m_Points = KDTree(reference);
             MeasureSurface(reference);

@@ -53,10 +53,9 @@ std::vector<PolylineTree> BordersOf(const Mesh& mesh) {
     return TreesOf(Extraction::ExtractMeshAllFreeContour::Compute({mesh}).Output.Contours);
 }
 
-bool IsOnAny(const std::vector<PolylineTree>& borders, const GPointDouble& p) {
-    return std::ranges::any_of(borders, [&](const PolylineTree& border) {
-        return border.FindFirstNearer(p, s_AbsoluteAccuracySquare).has_value();
-    });
+bool IsOnAny(const std::vector<PolylineTree>& lines, const GPointDouble& p) {
+    return std::ranges::any_of(
+        lines, [&](const PolylineTree& line) { return line.FindFirstNearer(p, s_AbsoluteAccuracySquare).has_value(); });
 }
 
 // Whether the segment is seen on the mesh. Without a direction it must lie on it, and not along one of its borders.
@@ -392,10 +391,7 @@ bool ConstraintProjector::CloseAlongSilhouette(Lines& parts, const Lines& projec
     Lines outline = SplitContoursAtPoints(view.Contours, contacts);
     const std::vector<PolylineTree> followed = TreesOf(parts);
     std::erase_if(outline, [&](const Multiline& stretch) {
-        const GPointDouble middle = stretch[0] + 0.5 * (stretch[1] - stretch[0]);
-        return std::ranges::any_of(followed, [&](const PolylineTree& part) {
-            return part.FindFirstNearer(middle, s_AbsoluteAccuracySquare).has_value();
-        });
+        return IsOnAny(followed, stretch[0] + 0.5 * (stretch[1] - stretch[0]));
     });
     Dump().ListOfMultilines("ConstrainMesh_ContourFromViewMultilines", outline);
 
