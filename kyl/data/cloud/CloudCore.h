@@ -160,10 +160,11 @@ public:
     int AddStripe(const double* xyz, int n, int mode, bool allowReframe, int ignored);  // the number of accepted points
     int AddStripe(const Scanner::StripeData& stripe);                                   // -1 after an exception
 
-    void RemovePointFromMemoryGlobal(std::size_t global);  // from all clouds of its block; octrees and storage keep it
+    // From all clouds of its block; it stays stored. Searches still find it, unless RemovePointFromOctree follows.
+    void RemovePointFromMemoryGlobal(std::size_t global);
     void RemoveLastPointFromMemoryGlobal(bool fromStructures);
     int RemovePointFromOctree(const GPointSimple* point, const GCloudSubset& subset);  // and from the normal table
-    int RemovePointFromOctree(const GPointSimple* point, int subset);                  // else searches still find it
+    int RemovePointFromOctree(const GPointSimple* point, int subset);
 
     // Begin a patch, stripe or tile with the next point. What is null isn't known. False when the last one of its kind
     // has the same identifier. A stripe without a name gets one.
